@@ -29,7 +29,7 @@ void ReportBridgeException() {
   if (Application) Application->HandleException(Application);
 }
 
-/// Who asks for help is answered by the module that owns the application.
+/// The help handler of the module that owns the native application.
 using THelpEvent = std::uint8_t (*)(void* self, std::uint16_t command, std::int64_t data, std::uint8_t* callHelp);
 
 bool CallHelpHandler(std::int64_t context) {
@@ -84,8 +84,8 @@ void TApplication::HandleRunLoop(TEventData&) {
 
 void TApplication::RunBetweenEvents() {
   MainQueue::RunQueued();
-  // The host's idle work knows only its own windows' controls while it does not share this framework.
-  // Also while the mouse stands still, since the controls under it may change.
+  // The host's idle processing only updates the controls of its own windows. Do it here for ours, even while the mouse
+  // stands still, because the control under the mouse may change.
   if (adopted_) DoMouseIdle();
 }
 
@@ -148,7 +148,7 @@ void TApplication::TellActive(bool active) {
 
 void TApplication::OpenFile(TEventData& event) {
   const String name = CFStringToString(static_cast<BridgeString*>(event.Payload));
-  event.Result = 1;  // also when the handler fails
+  event.Result = 1;  // not handled, if the handler throws
   bool handled = false;
   if (OnOpenFile) {
     OnOpenFile(this, name, handled);
@@ -178,7 +178,7 @@ void TApplication::Notification(TComponent* component, ComponentOperation operat
 
 void TApplication::RequestTermination(TEventData& event) {
   if (terminated_) return;
-  event.Result = 1;  // also when a handler fails
+  event.Result = 1;  // refuse if a handler throws
   if (mainForm_) {
     TCloseAction action = caHide;
     if (!mainForm_->CloseQuery()) return;
@@ -198,7 +198,7 @@ void TApplication::Terminate() {
 void TApplication::ProcessMessages() {
   Cocoa.QNApplicationProcessMessages(handle_);
   try {
-    RunBetweenEvents();  // the run loop does so only when it waits
+    RunBetweenEvents();  // the run loop only does this when it starts to wait
   } catch (...) {
     HandleException(this);
   }
@@ -218,7 +218,7 @@ void TApplication::ModalFinished() {
   if (--modalLevel_ == 0) TellOfModalRun(OnModalEnd);
 }
 
-/// A handler that fails must not keep the run from beginning or ending.
+/// Reports exceptions of the handler, so that they cannot prevent a modal run from beginning or ending.
 void TApplication::TellOfModalRun(TNotifyEvent event) {
   try {
     event(this);
@@ -242,7 +242,7 @@ void TApplication::Minimize() {
 }
 
 void TApplication::Restore() {
-  if (restoring_) return;  // the main form tells of its own change
+  if (restoring_) return;  // the main form calls this function again
   const During restoring(restoring_, true);
   if (mainForm_ && mainForm_->WindowState() == wsMinimized) {
     mainForm_->SetWindowState(mainForm_->StateBeforeMinimize());
@@ -302,7 +302,7 @@ TControl* TApplication::DoMouseIdle() {
   MouseForm = GetParentForm(GlobalState().MouseControl);
   TControl* target = FindDragTarget(GetCursorPos(), true);
   if (target == GlobalState().MouseControl) return target;
-  // One whose handler fails must not keep the other from hearing of the mouse.
+  // If one handler throws, the other control must still be notified.
   const auto tell = [this](TControl* control, std::uint32_t message) {
     try {
       if (control) control->Perform(message);
@@ -311,7 +311,7 @@ TControl* TApplication::DoMouseIdle() {
     }
   };
   tell(std::exchange(GlobalState().MouseControl, target), CM_MOUSELEAVE);
-  tell(GlobalState().MouseControl, CM_MOUSEENTER);  // unless it was freed meanwhile
+  tell(GlobalState().MouseControl, CM_MOUSEENTER);  // nullptr if a handler has freed it
   target = GlobalState().MouseControl;
   if (target) {
     target->Perform(CM_CURSORCHANGED);

@@ -27,7 +27,7 @@ TControl::MouseDelivery* TControl::currentDelivery_ = nullptr;
 
 namespace {
 
-/// A rectangle in the two parameters of a message, so that a dropped message leaves nothing behind.
+/// Packs two coordinates into a message parameter. A message that is dropped then leaves no memory to free.
 std::uint64_t PackPair(std::int32_t low, std::int32_t high) {
   return static_cast<std::uint32_t>(low) | static_cast<std::uint64_t>(static_cast<std::uint32_t>(high)) << 32;
 }
@@ -153,7 +153,7 @@ void TControl::Dispatch(TMessage& message) {
       return InvalidateControl(true, visible_ && (ControlStyle & csOpaque));
     case CM_ENABLEDCHANGED:
       if (handle_) ObjectSetPropBool(handle_, ViewProp::Enabled, enabled_);
-      // A disabled control would keep the mouse for good, since no release reaches it.
+      // A disabled control does not receive the release, and would never give up the mouse.
       if (!enabled_ && MouseCapture()) MouseOwner::Cancel();
       return;
     case CM_COLORCHANGED:
@@ -208,7 +208,7 @@ void TControl::DefaultHandler(TMessage& message) {
   if (mouse && currentDelivery_ && currentDelivery_->Carries(this, message)) {
     currentDelivery_->Consumed = false;
   } else if (message.Msg == WM_LBUTTONUP && !(ControlStyle & csNativeMouseUp)) {
-    // Code ends a press itself: the native window must not wait for the release any more.
+    // The release was sent by code. Tell the native window, which would otherwise still wait for the release.
     TCustomForm* form = GetParentForm(this);
     if (!form || !form->NativeWindow()) return;
     const TPoint point = ClientToScreen(LParamToPoint(message.LParam));
@@ -241,7 +241,7 @@ void TControl::HandleNeeded() {
 }
 
 void TControl::CreateHandle() {
-  // Handlers may ask for the view while it is being made or goes.
+  // Handlers may request the view while it is being created or destroyed.
   if (handle_ || IsDestroying() || (ControlState & (csCreating | csDestroyingHandle))) return;
   const auto creating = HoldState(csCreating);
   CreateWnd();

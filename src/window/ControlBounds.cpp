@@ -22,7 +22,7 @@ constexpr TScalingFlags AllScaled = sfLeft | sfTop | sfWidth | sfHeight | sfFont
 bool IsEdge(TAlign align) { return align >= alTop && align <= alRight; }
 bool IsHorizontalEdge(TAlign align) { return align == alTop || align == alBottom; }
 
-/// The maximum is looked at first; a minimum above it does not count then.
+/// Applies the limits to a value. For a value above the maximum, the minimum is ignored.
 int Constrain(int value, int minimum, int maximum) {
   if (maximum > 0 && value > maximum) return maximum;
   return minimum > 0 && value < minimum ? minimum : value;
@@ -68,7 +68,7 @@ void TControl::SetBounds(int left, int top, int width, int height) {
   if (!CheckNewSize(width, height)) return;
   const TRect bounds{left, top, left + width, top + height};
   if (bounds == BoundsRect()) return;
-  // With a view the fields follow when it reports its new frame, before the write returns.
+  // The view reports its new frame before SetViewBounds returns, and this updates the fields.
   if (handle_) return SetViewBounds(bounds);
   StoreBounds(bounds);
 }
@@ -140,7 +140,7 @@ void TControl::UpdateAnchorRules() {
     anchorParentSize_ = {};
     return;
   }
-  // The start kept is the size between two anchors, the near edge with the far anchor only, else the centre.
+  // Keep the size if both edges are anchored, the near edge if only the far one is, and otherwise the centre.
   anchorRules_.X = !(anchors_ & akRight) ? left + width / 2 : anchors_ & akLeft ? width : left;
   anchorRules_.Y = !(anchors_ & akBottom) ? top + height / 2 : anchors_ & akTop ? height : top;
   if (parent_) parent_->UpdateControlOriginalParentSize(this, anchorParentSize_);
@@ -184,7 +184,7 @@ void TControl::ChangeScaleDpi(int m, int d, bool) {
   const int left = scaled & sfLeft ? scale(left_) : left_;
   const int top = scaled & sfTop ? scale(top_) : top_;
   int width = width_, height = height_;
-  // The far edge is scaled, so that neighbours keep touching.
+  // Scale the far edge instead of the size, so that adjacent controls still touch.
   if ((scaled & sfWidth) && !(ControlStyle & csFixedWidth))
     width = scaled & sfLeft ? scale(left_ + width_) - left : scale(width_);
   if ((scaled & sfHeight) && !(ControlStyle & csFixedHeight))

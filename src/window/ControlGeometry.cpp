@@ -20,7 +20,7 @@ void TSizeConstraints::Scale(int m, int d) {
 void TSizeConstraints::SetLimit(int index, int value) {
   if (values_[index] == value) return;
   values_[index] = value;
-  // A maximum and its minimum lie two apart.
+  // The indexes of a minimum and its maximum differ by two.
   const bool maximum = index < 2;
   int& opposite = values_[maximum ? index + 2 : index - 2];
   if (value != 0 && opposite != 0 && (maximum ? value < opposite : value > opposite)) opposite = value;

@@ -36,14 +36,15 @@ String MacShortCuts(String hint) {
 
 TControl* FindFormInside(BridgeHandle view, TPoint point);
 
-/// The form of the view, or the frontmost one inside it.
+/// Returns the form that owns the view, or the frontmost form inside the view.
 TControl* FindFormInView(BridgeHandle view, TPoint point) {
   TControl* const control = FindControl(view);
   if (!control) return FindFormInside(view, point);
   return control->GetVisible() && !control->Parent() ? control : nullptr;
 }
 
-/// Forms also live in views of the host, and in those of controls, as the editors of plug-ins do.
+/// Returns the frontmost form inside a view. A view of the host or of a control can contain forms, such as the editors
+/// of plug-ins.
 TControl* FindFormInside(BridgeHandle view, TPoint point) {
   const TBridgeList children(Cocoa.QNViewGetChildren(view));
   for (std::int32_t i = children->Count; i-- > 0;) {
@@ -55,7 +56,8 @@ TControl* FindFormInside(BridgeHandle view, TPoint point) {
   return nullptr;
 }
 
-/// One that fails must not keep the press or release from the control itself, which would stay down.
+/// Calls a handler and reports its exceptions. The control must still handle the press or release itself, or it could
+/// stay pressed.
 template <class Handler>
 void RunHandler(Handler handler) {
   try {
@@ -137,7 +139,8 @@ void TControl::WMMouse(TMessage& message) {
   const bool events = !(ControlStyle & csNoStdEvents);
   const auto isHeld = [] { return (GlobalState().MouseFlags & MouseFlag::Buttons) != 0; };
   const auto down = [&, form = MouseOwner::Form(), held = isHeld()](TMouseButton button) {
-    // A handler may open a dialog or disable the control, which ends the press, and the control may go on with it.
+    // A handler may end the press, by opening a dialog or disabling the control. If the control has continued its press
+    // after that, it needs another release.
     const AtExit handled([&] {
       if (!self) return;
       const bool ended = !enabled_ || (form && !MouseOwner::Form()) || (held && !isHeld());
@@ -167,7 +170,7 @@ void TControl::WMMouse(TMessage& message) {
       if (ControlStyle & csClickEvents) {
         if (message.Msg == WM_LBUTTONDBLCLK) {
           RunHandler([&] { DblClick(); });
-          // The press may be over, as when that opened a dialog.
+          // The handler may have ended the press, for example by opening a dialog.
           if (!self || ((ControlStyle & csCaptureMouse) && !MouseCapture())) return;
         } else if (!(ControlStyle & csNativeClick)) {
           ControlState |= csClicked;
@@ -188,7 +191,7 @@ void TControl::WMMouse(TMessage& message) {
       Super::Dispatch(message);
       GlobalState().MouseFlags &= ~static_cast<std::uint32_t>(MouseFlag::Right);
       up(mbRight);
-      // A menu would take the release of what is being dragged.
+      // During a drag with the left button, the menu would receive the release that ends the drag.
       if (self && !(shift & ssLeft)) Perform(WM_CONTEXTMENU, 0, PointToLParam(ClientToScreen(at)));
       return;
     case WM_MBUTTONUP:
@@ -212,7 +215,7 @@ void TControl::WMCancelMode(TMessage& message) {
     return;
   }
   SetMouseCapture(false);
-  ControlState &= ~csClicked;  // some controls reach beyond their corner
+  ControlState &= ~csClicked;  // the client area of some controls contains this point
   if (ControlState & csLButtonDown) Perform(WM_LBUTTONUP, 0, PointToLParam(PressCutShort));
 }
 
@@ -320,7 +323,7 @@ void TControl::BeginDrag(bool immediate, int threshold) {
   if (IsForm && DragKind != dkDock) throw EInvalidOperation("Cannot drag a form");
   CalcDockSizes();
   if (IsDragging()) return;
-  // The press ends here, but is a click only if the mouse stays where it is.
+  // The press ends here. It is still a click if the mouse does not move.
   const TControlState clicked = ControlState & csClicked;
   ControlState &= ~csClicked;
   const std::int64_t mouse = PointToLParam(ScreenToClient(GetCursorPos()));

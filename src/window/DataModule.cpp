@@ -9,7 +9,7 @@ MESHLO_DEFINE_CLASS(TDataModule)
 
 namespace {
 
-/// A failing handler neither stops the module from being made nor from being freed.
+/// Reports exceptions of the handler, so that they prevent neither the creation nor the deletion of the module.
 void CallGuarded(const TNotifyEvent& event, TDataModule* module) {
   try {
     event(module);

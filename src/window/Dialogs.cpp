@@ -14,7 +14,7 @@ MESHLO_DEFINE_CLASS(TSaveDialog)
 
 namespace {
 
-/// The folder that was used last with each filter.
+/// The folder that was last used with each filter.
 std::map<String, String>& RememberedFolders() {
   static std::map<String, String> folders;
   return folders;
@@ -22,7 +22,7 @@ std::map<String, String>& RememberedFolders() {
 
 bool IsDelimiter(char16_t c) { return c == u'/' || c == u'\\'; }
 
-/// The folder part without its delimiter, and the name.
+/// Returns the folder without its delimiter, and the name.
 std::pair<String, String> SplitPath(const String& path) {
   const auto at = path.find_last_of(u'/');
   if (at == String::npos) return {{}, path};
@@ -35,7 +35,7 @@ TBridgeList ToBridgeList(const std::vector<String>& texts) {
   return list;
 }
 
-/// Single line breaks become blanks, doubled ones stay.
+/// Replaces single line breaks by spaces. Double ones stay.
 String FlowingText(StringView message) {
   String text;
   for (std::size_t i = 0; i < message.size(); ++i) {
@@ -110,7 +110,7 @@ bool TOpenDialog::Execute() {
   panel.FoldersOnly = Options & ofFoldersOnly ? -1 : 0;
   panel.TypeIndex = FilterIndex - 1;
 
-  const TWatch alive(this);  // it may go with its owner while the panel has the user's attention
+  const TWatch alive(this);  // its owner may free it while the panel is open
   const bool confirmed = RunPanel(panel);
   const TBridgeList result(panel.Result);
   if (!alive) return false;

@@ -10,7 +10,7 @@ void TCustomDockForm::Create(TComponent* owner) {
   CreateNew(owner);
   SetBorderStyle(bsNone);
   SetFormStyle(fsStayOnTop);
-  SetUseDockManager(true);  // its grabber moves the window
+  SetUseDockManager(true);  // the grabber moves the window
   SetDockSite(true);
 }
 
@@ -22,7 +22,7 @@ void TCustomDockForm::Dispatch(TMessage& message) {
 
 void TCustomDockForm::AlignControls(TControl* control, TRect& rect) {
   const TRect place = control ? DockManager()->GetControlBounds(control) : TRect();
-  if (!place.Empty()) {  // a control that took another size for itself keeps it
+  if (!place.Empty()) {  // the control has resized itself, and the window follows
     SetBounds(Left(), Top(), Width() + control->Width() - place.Width(), Height() + control->Height() - place.Height());
     rect = GetClientRect();
   }

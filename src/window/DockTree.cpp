@@ -5,7 +5,7 @@
 #include "window/ControlCanvas.h"
 #include "window/WinControl.h"
 
-// The places of docked controls, and how they share the site.
+// The zones of docked controls, and how they share the site.
 
 namespace meshlo {
 namespace {
@@ -17,7 +17,7 @@ TDockOrientation OrientationOf(TAlign side) {
   return side == alLeft || side == alRight ? doVertical : doNone;
 }
 
-/// The side of another control on which one lies that was hidden when it was docked.
+/// Returns the side of `other` on which to dock a control that was hidden before, based on the bounds of both.
 TAlign SideOf(const TRect& own, const TRect& other) {
   if (own.Top <= other.Top && own.Bottom < other.Bottom && own.Right >= other.Right) return alTop;
   if (own.Left <= other.Left && own.Right < other.Right && own.Bottom >= other.Bottom) return alLeft;
@@ -30,8 +30,8 @@ std::size_t IndexOf(const TDockZone& zone) {
                                   siblings.begin());
 }
 
-/// What each zone gets. The last one takes the rest; only where nothing is left for it do the others shrink, and grow
-/// again when there is room.
+/// Returns the size of each zone. The last zone takes the remaining space. Only if nothing remains do the other zones
+/// shrink, and they grow back when there is room.
 std::vector<int> FitSizes(const std::vector<TDockZone*>& zones, int extent) {
   if (std::ranges::any_of(zones, [](const TDockZone* zone) { return zone->Size <= 0; })) {
     for (TDockZone* zone : zones) zone->Size = std::max(extent / static_cast<int>(zones.size()), 1);
@@ -42,7 +42,7 @@ std::vector<int> FitSizes(const std::vector<TDockZone*>& zones, int extent) {
     sizes.push_back(zone->Size);
     if (zone != zones.back()) before += zone->Size;
   }
-  constexpr int leastRoom = TDockTree::GrabberSize - TDockTree::BorderWidth / 2;  // that a splitter leaves
+  constexpr int leastRoom = TDockTree::GrabberSize - TDockTree::BorderWidth / 2;  // the smallest size of the last zone
   if (before + leastRoom <= extent) {
     zones.back()->Size = sizes.back() = extent - static_cast<int>(before);
     return sizes;
@@ -121,7 +121,7 @@ void TDockTree::InsertControl(TControl* control, TAlign side, TControl* dropCont
   if (parent->Children.size() < 2) parent->Orientation = wanted ? wanted : doVertical;
   std::size_t index = drop ? IndexOf(*drop) + IsAfter(side) : IsAfter(side) ? parent->Children.size() : 0;
   if (parent->Orientation != wanted && parent->Children.size() > 1) {
-    // What lies there and the new control share a place of their own.
+    // The directions differ: put the existing zone and the new control into a new zone.
     auto pair = std::make_unique<TDockZone>();
     pair->Orientation = wanted;
     std::unique_ptr<TDockZone>& place = drop ? parent->Children[IndexOf(*drop)] : top_;
@@ -192,7 +192,7 @@ void TDockTree::ControlVisibilityChanged(TControl* control) {
     TControl* const beside = hit.Zone ? hit.Zone->Control : nullptr;
     return InsertControl(control, beside ? SideOf(control->BoundsRect(), beside->BoundsRect()) : alRight, beside);
   }
-  // A place appears and goes with its last visible control.
+  // If no sibling is visible, the parent zone appears or disappears with this one.
   while (zone->Parent != top_.get() && !zone->Neighbour()) zone = zone->Parent;
   control->GetVisible() ? TakeRoom(*zone) : GiveRoom(*zone);
   ResetBounds();
@@ -247,7 +247,7 @@ TRect TDockTree::Grabber(const TRect& area) const {
                         : TRect{area.Left, area.Top, std::min(area.Left + GrabberSize, area.Right), area.Bottom};
 }
 
-/// A square at the end of the grabber, or at its beginning when that stands on the left.
+/// Returns the square at the right end of a horizontal grabber, or at the top of a vertical one.
 TRect TDockTree::CloseButton(const TRect& area) const {
   const TRect grabber = Grabber(area);
   return grabbersOnTop_

@@ -7,12 +7,12 @@
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
-// What the tree does with its site's messages: grabbers, close buttons and splitters lie where no control is.
+// How the tree handles its site's messages, for the grabbers, close buttons and splitters between the controls.
 
 namespace meshlo {
 
 void TDockTree::WndProc(TMessage& message) {
-  const auto handle = siteProc_;  // the tree may be gone afterwards
+  const auto handle = siteProc_;  // a copy, because the call may delete the tree
   const TPoint at = LParamToPoint(message.LParam);
   switch (message.Msg) {
     case WM_PAINT: {
@@ -98,24 +98,24 @@ bool TDockTree::MouseDown(TPoint point, bool twice) {
 void TDockTree::MoveSplitter(TPoint point) {
   const std::vector<TDockZone*> siblings = splitter_->Parent->VisibleChildren();
   const auto next = std::ranges::find(siblings, splitter_) + 1;
-  if (next >= siblings.end()) return;  // hidden meanwhile
+  if (next >= siblings.end()) return;  // a zone was hidden during the drag
   const bool stacked = splitter_->Parent->Orientation == doHorizontal;
   const TRect &own = splitter_->Area, &other = (*next)->Area;
   const int start = stacked ? own.Top : own.Left, end = stacked ? other.Bottom : other.Right;
   const int room = end - start;
   if (room < 2 * GrabberSize) return;
   const int at = std::clamp((stacked ? point.Y : point.X) - start, GrabberSize, room - GrabberSize);
-  // The sizes may have shrunk with the site: what is seen now holds.
+  // The stored sizes can be larger than the site has room for. Continue with the visible ones.
   for (TDockZone* zone : siblings) zone->Size = (stacked ? zone->Area.Height() : zone->Area.Width()) + BorderWidth;
   splitter_->Size = at + BorderWidth / 2;
   (*next)->Size = room - splitter_->Size + BorderWidth;
   ResetBounds();
 }
 
-/// A grabber tells which control it holds.
+/// Shows the caption of the control as the hint of its grabber.
 void TDockTree::ShowHint(const Hit& hit) {
   if (hit.What != Part::Grabber && hit.What != Part::CloseButton) {
-    site_.Perform(CM_SHOWHINTCHANGED);  // the site's own
+    site_.Perform(CM_SHOWHINTCHANGED);  // shows the site's own hint
   } else if (site_.HandleAllocated()) {
     ObjectSetPropString(site_.Handle(), ViewProp::ToolTip, hit.Zone->Control->Caption());
   }
@@ -142,7 +142,7 @@ void TDockTree::PaintSite(TPaintContext* context) {
     canvas_->MoveTo(from.X, from.Y);
     canvas_->LineTo(to.X, to.Y);
   };
-  /// A raised bar.
+  // Draws a raised bar.
   const auto bar = [&](const TRect& r) {
     line(clBtnHighlight, {r.Left, r.Top}, {r.Right, r.Top});
     line(clBtnHighlight, {r.Left, r.Top}, {r.Left, r.Bottom});

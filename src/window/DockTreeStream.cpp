@@ -6,16 +6,17 @@
 #include "window/Screen.h"
 #include "window/WinControl.h"
 
-// The stored layout, in 32-bit numbers unless it says otherwise:
+// The format of a stored layout, with 32-bit numbers unless noted otherwise:
 //
-//   version, flags (1 byte) and the orientation of all (1 byte; both are missing in the older version)
-//   count and names of the hidden controls
-//   the end of the last place in the direction of all
-//   for each place: depth, orientation (1 byte), its end in the direction of the place around it, name of the control
+//   version
+//   flags (1 byte) and orientation of the top zone (1 byte), which the older version does not have
+//   number and names of the hidden controls
+//   end of the top zone in the direction of its orientation
+//   for each zone: depth, orientation (1 byte), end in the parent's direction, name of the control
 //   -1
 //
-// Ends are client coordinates of the site, or with the flag ten thousandths of the screen's size. A name is its length
-// and its UTF-8 bytes.
+// Ends are client coordinates of the site. With the flag `Relative`, they are ten-thousandths of the screen's size.
+// A name is stored as its length and its UTF-8 bytes.
 
 namespace meshlo {
 namespace {
@@ -32,7 +33,7 @@ struct StoredZone {
 };
 
 struct StoredLayout {
-  std::vector<String> Hidden;  // controls
+  std::vector<String> Hidden;  // names of the hidden controls
   std::vector<StoredZone> Zones;
 };
 
@@ -58,7 +59,7 @@ int EndOf(const TRect& area, TDockOrientation orientation) {
   return orientation == doHorizontal ? area.Bottom : area.Right;
 }
 
-/// Where the zone ends in the parent's direction, with its splitter. One that is hidden ends where it begins.
+/// Returns where a zone ends in the parent's direction, including its splitter. A hidden zone ends where it begins.
 int StoredEnd(const TDockZone& zone) {
   const TDockOrientation orientation = zone.Parent->Orientation;
   const TRect& around = zone.Parent->Area;
@@ -96,7 +97,7 @@ StoredLayout ReadLayout(TStream& stream) {
   }
   StoredLayout layout;
   for (auto count = stream.Get<std::int32_t>(); count > 0; --count) layout.Hidden.push_back(GetName(stream));
-  stream.Get<std::int32_t>();  // the site has a size of its own now
+  stream.Get<std::int32_t>();  // not used: the site keeps its current size
   std::vector<StoredZone>& zones = layout.Zones;
   for (std::int32_t depth; (depth = stream.Get<std::int32_t>()) != -1;) {
     const StoredZone* before = zones.empty() ? nullptr : &zones.back();
@@ -110,13 +111,13 @@ StoredLayout ReadLayout(TStream& stream) {
   return layout;
 }
 
-/// Of controls that are not there any more.
+/// Removes the zones of controls that no longer exist.
 void RemoveEmptyZones(TDockZone& zone) {
   for (const auto& child : zone.Children) RemoveEmptyZones(*child);
   std::erase_if(zone.Children, [](const auto& child) { return !child->Control && child->Children.empty(); });
 }
 
-/// Ends become sizes.
+/// Replaces the ends, which were read into Size, by sizes.
 void MeasureChildren(TDockZone& zone, int left, int top) {
   int& start = zone.Orientation == doHorizontal ? top : left;
   for (const auto& child : zone.Children) {
@@ -161,14 +162,14 @@ void TDockTree::LoadFromStream(TStream& stream) {
   if (!alive) return;
 
   auto top = std::make_unique<TDockZone>();
-  std::vector<TDockZone*> path;  // from the top to the last zone
+  std::vector<TDockZone*> path;  // from the top zone to the last one
   std::vector<TControl*> rest = site_.DockClients();
   for (std::size_t i = 0; i < zones.size(); ++i) {
     auto made = std::make_unique<TDockZone>();
     TDockZone* const zone = made.get();
     zone->Orientation = zones[i].Orientation;
     zone->Size = zones[i].End;
-    // Each control once, unless a handler took it away meanwhile. The top only holds others.
+    // A control has only one zone, and none if a handler has undocked it. The top zone never has a control.
     if (i > 0 && std::erase(rest, controls[i])) zone->Control = controls[i];
     path.resize(static_cast<std::size_t>(zones[i].Depth));
     if (path.empty()) {

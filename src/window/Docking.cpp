@@ -5,7 +5,7 @@
 #include "window/DockTree.h"
 #include "window/DragObject.h"
 
-// Docked controls and the sites that hold them. What happens in between, while the mouse is down, is the drag's.
+// Docked controls and their sites. While a control is being dragged, DragDock.cpp handles it.
 
 namespace meshlo {
 
@@ -63,8 +63,8 @@ void TControl::FloatAt(const TRect& screenRect) {
     site->SetBoundsRect(screenRect);
     Dock(site, site->GetClientRect());
   }
-  if (!hostDockSite_ || !parent_) return;  // a handler took it out again
-  // The window may need room for itself: the control is what shall lie there.
+  if (!hostDockSite_ || !parent_) return;  // a handler has undocked it again
+  // `screenRect` is the place of the control, not of the window around it.
   const TPoint at = parent_->ClientToScreen({left_, top_});
   hostDockSite_->SetBounds(hostDockSite_->Left() + screenRect.Left - at.X, hostDockSite_->Top() + screenRect.Top - at.Y,
                            hostDockSite_->Width() + screenRect.Width() - width_,
@@ -157,7 +157,7 @@ void TWinControl::DockDrop(TDragDockObject* source, int x, int y) {
 
 void TWinControl::DoAddDockClient(TControl* client, const TRect&) {
   client->SetParent(this);
-  if (dockManager_) client->SetAlign(alNone);  // the manager gives it its place
+  if (dockManager_) client->SetAlign(alNone);  // the manager places it
 }
 
 bool TWinControl::DoUnDock(TWinControl* newTarget, TControl* client) {

@@ -8,7 +8,7 @@
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
-// A control on its way from one dock site to another.
+// Drags a control from one dock site to another.
 
 namespace meshlo {
 
@@ -16,7 +16,7 @@ MESHLO_DEFINE_CLASS(TDragDockObject)
 
 namespace {
 
-/// The place of the control's window, from the front.
+/// Returns the position of the control's window, counted from the front.
 std::ptrdiff_t WindowOrder(TControl* control) {
   while (control->Parent()) control = control->Parent();
   return std::ranges::find(Screen->CustomForms(), control) - Screen->CustomForms().begin();
@@ -46,12 +46,13 @@ void TDragDockObject::Begin() {
 }
 
 TControl* TDragDockObject::FindTarget(TPoint screenPoint) {
-  // The Control key turns docking off, or on where it has to be asked for.
+  // The Ctrl key turns docking off, or on if AutoDragDocking is not set.
   if (!Control || IsKeyDown(VK_CONTROL) == Application->AutoDragDocking) return nullptr;
   TWinControl* found = nullptr;
   for (TWinControl* site : StillThere(TWinControl::DockSites())) {
     if (!CanDockIn(site, Control, screenPoint)) continue;
-    if (!found || WindowOrder(site) <= WindowOrder(found)) found = site;  // in one window the newest, as the inner one
+    // Of several sites in one window, the newest is the inner one.
+    if (!found || WindowOrder(site) <= WindowOrder(found)) found = site;
   }
   return found;
 }
@@ -91,7 +92,7 @@ void TDragDockObject::Moved() {
     outline_->SetColor(clHighlight);
     outline_->SetAlphaBlend(true);
     outline_->SetAlphaBlendValue(80);
-    outline_->SetIgnoreMouseEvents(true);  // the mouse finds what lies below
+    outline_->SetIgnoreMouseEvents(true);  // the mouse must find the controls below
     outline_->ActivatesWhenShown = false;
   }
   outline_->SetBoundsRect(DockRect);

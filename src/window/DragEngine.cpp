@@ -16,10 +16,10 @@ MESHLO_DEFINE_CLASS(TDragControlObject)
 namespace {
 
 struct Drag {
-  bool Runs = false;  // also while the object is being made
+  bool Runs = false;  // also true while the drag object is being created
   TWatch<TControl> Control;
   TDragObject* Object = nullptr;
-  bool IsOwn = false;  // the object was made here
+  bool IsOwn = false;  // the object was created here, not by a handler
   TPoint Start;
   int Threshold = 0;
   bool Begun = false;  // no longer waiting for the threshold
@@ -33,7 +33,7 @@ TObject* Source() {
   return object && drag.IsOwn ? static_cast<TObject*>(object->Control.Get()) : drag.Object;
 }
 
-/// The target's answer; false without a target, and when its handler ended the drag.
+/// Returns whether the target accepts the drop. Returns false without a target, or if its handler has ended the drag.
 bool AskTarget(TDragState state) {
   TDragObject* const object = drag.Object;
   if (!object || !object->DragTarget) return false;
@@ -65,7 +65,7 @@ void Follow(TPoint screenPoint) {
   Screen->SetCursor(drag.Object->GetDragCursor(accepted, screenPoint));
 }
 
-/// Whether the target took what was dragged. It is told in any case that the mouse leaves.
+/// Tells the target that the mouse leaves, and then drops the object if `drop` is set. Returns whether it was accepted.
 bool Release(bool drop) {
   const bool accepted = drag.Begun && AskTarget(dsDragLeave);
   return drop && drag.Begun && drag.Object && drag.Object->Drop(Source(), accepted);
@@ -132,7 +132,7 @@ void TDragControlObject::Finished(TControl* target, TPoint at) {
   if (Control) Control->DoEndDrag(target, at.X, at.Y);
 }
 
-// Who gets the drop may open a dialog, which needs the mouse.
+// False while a drag ends: the handler of the drop may open a dialog, which needs the mouse.
 bool IsDragging() { return drag.Object && !drag.Ending; }
 
 void StartDrag(TControl* control, bool immediate, int threshold) {
@@ -144,7 +144,7 @@ void StartDrag(TControl* control, bool immediate, int threshold) {
     TDragDockObject* dockObject = nullptr;
     const bool docks = control->DragKind == dkDock;
     docks ? control->DoStartDock(dockObject) : control->DoStartDrag(object);
-    if (drag.Control != control) return;  // freed, or cancelled
+    if (drag.Control != control) return;  // the control was freed, or the drag cancelled
     if (dockObject) object = dockObject;
     drag.IsOwn = !object;
     if (!object) object = docks ? New<TDragDockObject>(control) : New<TDragControlObject>(control);

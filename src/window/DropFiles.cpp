@@ -11,7 +11,7 @@ MESHLO_DEFINE_CLASS(TDropFileSource)
 
 std::int32_t SingleDropEffect(std::int32_t effects) { return effects & -effects; }
 
-/// What the platform knows of one control that takes files.
+/// Receives the platform's drag events for one control.
 struct TDropFileTarget::Receiver final : IDropTarget {
   TDropFileTarget& Owner;
   TWinControl* Control;
@@ -98,7 +98,7 @@ TDragResult TDropFileSource::Execute() {
   data.Files = files.get();
   struct Drag {
     TDropFileSource& Source;
-    std::exception_ptr Error;  // of a handler, on its way past the system
+    std::exception_ptr Error;  // thrown by a handler; rethrown when the system has returned
   } drag{*this, nullptr};
   const auto feedback = [](void* context, std::int32_t effect, bool dropping) {
     auto& [source, error] = *static_cast<Drag*>(context);
@@ -113,7 +113,7 @@ TDragResult TDropFileSource::Execute() {
   std::int32_t effect = DropEffect::None;
   {
     ReleaseCapture();
-    // Forms leave the keys alone meanwhile, so that Escape ends the drag and nothing else.
+    // Until the drag ends, forms ignore keys, so that Escape has no other effect.
     const AtExit ended([] { --GlobalState().DragDropActive; });
     ++GlobalState().DragDropActive;
     DragDrop().DoDragDrop(&data, feedback, &drag, DragTypes, &effect);

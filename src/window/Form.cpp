@@ -14,7 +14,7 @@
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
-// The life of a form: made, shown, run modally, closed, freed.
+// The life cycle of a form: creation, showing, modal runs, closing and deletion.
 
 namespace meshlo {
 
@@ -24,7 +24,7 @@ MESHLO_DEFINE_CLASS(TForm)
 TCustomForm::TCustomForm() = default;
 TCustomForm::~TCustomForm() = default;
 
-/// A modal run: what it changes for its time, and whether the form was asked to close.
+/// A modal run of a form. Changes the focus and modal state until it ends, and handles requests to close the form.
 class TCustomForm::ModalRun {
  public:
   explicit ModalRun(TCustomForm* form)
@@ -46,11 +46,11 @@ class TCustomForm::ModalRun {
   ModalRun(const ModalRun&) = delete;
   ModalRun& operator=(const ModalRun&) = delete;
 
-  /// Returns when the window was closed, or the form freed.
+  /// Returns when the window has been closed, or the form freed.
   void Run() {
     form_->Show();
     if (form_) PostMessage(form_->Handle(), WM_NCACTIVATE, 1);
-    // A form that gets a new window meanwhile goes on in that.
+    // If the form gets a new window during the run, the run continues there.
     for (BridgeHandle shown = nullptr; form_ && !form_->released_ && !closed_ && form_->nativeWindow_ != shown;) {
       shown = form_->nativeWindow_;
       GlobalState().ModalView = form_->Handle();
@@ -66,7 +66,7 @@ class TCustomForm::ModalRun {
     };
     MainQueue::Queue(close, form_);
   }
-  /// Perhaps before a new window had its turn.
+  /// Can be called before a new window is shown.
   void Closed() { closed_ = true; }
   void Refused() {
     asked_ = false;
@@ -211,7 +211,7 @@ void TCustomForm::Dispatch(TMessage& message) {
     case WM_SETFOCUS: {
       const TControlWatch self(this);
       Super::Dispatch(message);
-      // Inside another form it stands for the control that had the keys last.
+      // A form inside another one passes the focus on to its active control.
       if (self && Parent() && activeControl_) activeControl_->Perform(WM_SETFOCUS);
       return;
     }
@@ -335,7 +335,7 @@ bool TCustomForm::CloseQuery() {
   return canClose;
 }
 
-/// The protocol of closing; true when the window is to go.
+/// Calls the handlers that can refuse or change the closing. Returns whether the window must be closed.
 bool TCustomForm::CloseAndAct() {
   const TControlWatch self(this);
   const TWatch focused(activeControl_);
@@ -384,7 +384,7 @@ void TCustomForm::FreeLater() {
 
 void TCustomForm::FreeNow() {
   if (!IsModal()) return Free();
-  // Who runs it still needs the form: the run ends, and frees it then.
+  // The caller of ShowModal still needs the form. End the modal run, which then frees the form.
   modalResult_ = mrCancel;
   Cocoa.QNWindowClose(nativeWindow_);
 }

@@ -7,12 +7,12 @@
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
-// The events of a form's native window, on their way to the form and its controls.
+// Passes the events of a form's native window on to the form and its controls.
 
 namespace meshlo {
 namespace {
 
-/// Whole notches of a fine wheel, what is left over being carried to the next event.
+/// Returns the whole notches of a high-resolution wheel. The rest is added to the next event.
 double TakeNotches(float& remainder, double delta) {
   remainder += static_cast<float>(delta * 0.1);
   const float whole = std::trunc(remainder);
@@ -36,7 +36,7 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       return HandleKeyEvent(event);
     }
     case WindowEvent::CloseButton:
-      event.Result = 1;  // also when a handler fails, as when it cannot save
+      event.Result = 1;  // refuse if a handler throws, for example because it cannot save
       event.Result = !CloseAndAct();
       return;
     case WindowEvent::Closed:
@@ -75,7 +75,7 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       FocusActiveControl();
       if (!used) return;
       if (!active_) {
-        // Its caret must not blink on. When the form comes back it is told WM_SETFOCUS again.
+        // Stop the blinking caret. The control receives WM_SETFOCUS again when the form becomes active.
         if (Screen && ContainsControl(Screen->ActiveControl)) Screen->ActiveControl->Perform(WM_KILLFOCUS);
         if (used) Deactivate();
         return;
@@ -188,12 +188,12 @@ void TCustomForm::WindowGestureEvent(TEventData& event) {
   } else {
     info.Distance = static_cast<int>(std::nearbyint(gesture.Value * 0.2));
   }
-  if (begins) MouseOwner::SetGesture(nullptr);  // the last one's end may have gone elsewhere
+  if (begins) MouseOwner::SetGesture(nullptr);  // the end of the previous gesture may be lost
   const TControlWatch self(this);
   bool handled = false;
   HandleGestureEvent(handled, info);
   if (!self || handled || !zooms) return;
-  // A zoom that nobody takes scrolls with the Command key held.
+  // Turn a zoom that was not handled into a scroll with the Command key.
   const TPoint at = ScreenToClient(info.Location);
   BridgeMouse wheel;
   wheel.Action = MouseAction::Wheel;

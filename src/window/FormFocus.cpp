@@ -8,12 +8,12 @@
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
-// Which control of a form has the keys, and what a form does with shortcuts and actions.
+// The focus of a form and its controls, and the form's shortcuts and actions.
 
 namespace meshlo {
 namespace {
 
-/// Offers a control and everything visible below it to `take` until that answers true.
+/// Calls `take` with each visible control inside the container, on all levels, until it returns true.
 template <class Take>
 bool WalkChildren(TWinControl* container, Take take) {
   if (!container->Showing()) return false;
@@ -42,7 +42,7 @@ bool TCustomForm::HoldsActiveForm() {
   return active_ || around;
 }
 
-/// The frame and the title show it, also those of a form around this one.
+/// Updates the frame and title of the form, and of the form around it.
 void TCustomForm::ShowActive(bool active) {
   PostMessage(Handle(), WM_NCACTIVATE, active);
   if (Parent()) return;
@@ -102,7 +102,7 @@ bool TCustomForm::HasKeys() {
 }
 
 void TCustomForm::FocusControl(TWinControl* control) {
-  // Work in a docked form does not bring it to the front.
+  // Focusing a control does not activate a form that can be docked.
   if (DragKind == dkDock) return meshlo::SetFocus(control->GetHandle());
   SetActiveControl(control);
   SetFocus();
@@ -125,7 +125,7 @@ void TCustomForm::CancelMode(TControl* sender) {
 bool TCustomForm::SetFocusedControl(TWinControl* control) {
   ++FocusChangeCount;
   activeControl_ = control == this ? nullptr : control;
-  // Keys come in through the window's form, which passes them on to its active control.
+  // Keys arrive at the outermost form. Each form passes them on to its active control.
   for (TCustomForm* inner = this; inner->Parent();) {
     TCustomForm* outer = GetParentForm(inner);
     if (!outer) break;
@@ -140,7 +140,7 @@ bool TCustomForm::SetFocusedControl(TWinControl* control) {
   if (control->ControlState & csFocusing) return false;
   const auto focusing = control->HoldState(csFocusing);
 
-  // Each of these may move the focus elsewhere or free one of the two, which ends this change.
+  // A handler may move the focus, or free the form or the control. This focus change ends then.
   const auto tell = [&](TWinControl* other, std::uint32_t message) {
     return SendFocusMessage(other, message) && self && receiver;
   };
@@ -190,7 +190,7 @@ void TCustomForm::CMDialogNavKey(TMessage& message) {
 bool TCustomForm::IsShortCut(TWMKey& message) {
   bool handled = false;
   OnShortCut(message, handled);
-  // No menu bar of the platform takes the keys of the main menu.
+  // The platform has no menu bar that handles the shortcuts of the main menu.
   return handled || (menu_ && menu_->IsShortCut(message)) ||
          std::ranges::any_of(actionLists_, [&](TCustomActionList* list) { return list->IsShortCut(message); });
 }

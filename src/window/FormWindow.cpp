@@ -7,7 +7,7 @@
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
-// A form's native window: how it is made, and what it is told.
+// The native window of a form: its creation and its properties.
 
 namespace meshlo {
 namespace {
@@ -76,7 +76,7 @@ void TCustomForm::AdoptWindow(BridgeHandle window) {
   Constraints.SetMaxWidth(most.X);
   Constraints.SetMaxHeight(most.Y);
   windowState_ = static_cast<TWindowState>(ObjectGetPropInt(window, WindowProp::State));
-  position_ = poDefault;  // it stays where it is
+  position_ = poDefault;  // keep the window where it is
   StoreBounds(ObjectGetPropRect(window, WindowProp::Frame));
   const bool shown = ObjectGetPropBool(window, WindowProp::Shown);
   nativeWindow_ = window;
@@ -89,7 +89,7 @@ void TCustomForm::CreateWnd() {
   const TControlWatch self(this);
   Super::CreateWnd();
   if (!self) return;
-  windowState_ = state;  // the new window told its size as that of a normal one
+  windowState_ = state;  // the new window has reported the normal state
   if (nativeWindow_ && windowState_ != wsNormal) ApplyWindowState();
 }
 
@@ -107,7 +107,7 @@ void TCustomForm::DisposeHandle() {
 }
 
 void TCustomForm::PushFormStyle() {
-  // From 0 up the window stays above the others.
+  // Windows with a level of 0 or more stay above the others.
   constexpr int FirstFloating = fsStayOnTop;
   if (nativeWindow_) ObjectSetPropInt(nativeWindow_, WindowProp::Level, formStyle_ - FirstFloating);
 }
@@ -263,7 +263,7 @@ void TCustomForm::ApplyWindowState() {
         restoredBounds_ = {Left(), Top(), Left() + std::min(Width(), target.Width()),
                            Top() + std::min(Height(), target.Height())};
       }
-      // Where there is a title bar the window manager makes room for it.
+      // Only windows with a title bar are maximised natively: the window manager then makes room for the bar.
       if (!HasTitleBar()) setNative(WindowState::Normal);
       const TControlWatch self(this);
       SetBoundsRect(target);
@@ -273,7 +273,7 @@ void TCustomForm::ApplyWindowState() {
   }
 }
 
-/// By the user, or in answer to the program.
+/// Called after the user or the program has changed the state of the native window.
 void TCustomForm::NativeStateChanged() {
   const int native = ObjectGetPropInt(nativeWindow_, WindowProp::State);
   const bool minimized = native == WindowState::Minimised;
@@ -300,9 +300,9 @@ bool TCustomForm::ToggleFullScreen(bool onlyWhenOn) {
 void TCustomForm::DisplaysChanged() {
   if (!Visible() || !nativeWindow_ || hostView_) return;
   const TRect area = GetMonitor()->WorkAreaRect();
-  if (area.Empty()) return;  // all displays are off for now
+  if (area.Empty()) return;  // all monitors are off
   if (windowState_ == wsMaximized) return SetBoundsRect(area);
-  // It is moved rather than cut: the editors of plug-ins keep their size.
+  // Do not shrink the window below its minimum size, which the editors of plug-ins need.
   const BridgeSize least = ObjectGetPropSize(nativeWindow_, WindowProp::MinimumSize);
   const int width = std::min(Width(), std::max(area.Width(), static_cast<int>(least.Width)));
   const int height = std::min(Height(), std::max(area.Height(), static_cast<int>(least.Height)));

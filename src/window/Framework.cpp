@@ -46,8 +46,9 @@ void EndWindowFramework() {
   EndExceptionReports();
   SetHostExceptionHook(nullptr);
   EndMenus();
-  CancelDrag();  // it owns a form
-  // Nothing may call into this library once it is unloaded, and what the application owns may still ask it.
+  CancelDrag();  // the drag can own a form
+  // Free everything that the application owns first, because it may still use the application. Nothing may call this
+  // library after it has been unloaded.
   while (!Screen->CustomForms().empty()) Screen->CustomForms().back()->Free();
   while (!Application->Components().empty()) Application->Components().back()->Free();
   FreePatternBitmaps();

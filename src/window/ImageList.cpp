@@ -14,7 +14,8 @@ constexpr std::int32_t LargestSize = 32768;
 
 [[noreturn]] void RaiseInvalidSize() { throw EInvalidOperation("Invalid image size"); }
 
-/// How many images of this size the bitmap holds; raises unless they fill it, and the mask has its size.
+/// Returns the number of images of this size in the bitmap. Throws if they do not fill the bitmap, or if the mask has
+/// another size.
 std::int32_t CellsIn(const TBitmap& image, const TBitmap* mask, std::int32_t width, std::int32_t height) {
   const std::int32_t count = (image.GetWidth() / width) * (image.GetHeight() / height);
   const bool sameSize = !mask || (mask->GetWidth() == image.GetWidth() && mask->GetHeight() == image.GetHeight());
@@ -97,7 +98,7 @@ void TCustomImageList::SetBkColor(TColor value) {
   Change();
 }
 
-/// One empty row.
+/// Creates a strip with one empty row.
 void TCustomImageList::AllocStrip() {
   FreeAndNil(strip_);
   count_ = 0;
@@ -261,7 +262,7 @@ void TCustomImageList::ReadData(TStream& stream) {
       mask.reset(New<TBitmap>());
       mask->LoadFromStream(stream);
     }
-    // No room is made for a size that the images do not have, nor for more than they need.
+    // Check the size first, and limit AllocBy: damaged data must not cause a huge allocation.
     const std::int32_t cells = CellsIn(*image, mask.get(), width, height);
     AllocBy = std::min<std::int32_t>(growBy, std::max(cells, 4));
     width_ = width;

@@ -6,14 +6,14 @@
 namespace meshlo {
 namespace {
 
-// By Mac key code; 0 where the key has none.
+// Indexed by Mac key code; 0 for keys without a scan code.
 constexpr std::uint8_t ScanCodes[] = {
     30, 31, 32, 33, 35, 34, 44, 45, 46, 47, 0,  48, 16, 17, 18, 19, 21, 20, 2,  3,   // 0 to 19
     4,  5,  7,  6,  13, 10, 8,  12, 9,  11, 27, 24, 22, 26, 23, 25, 41, 38, 36, 40,  // 20 to 39
     37, 39, 28, 51, 53, 49, 50, 52, 15, 57, 41, 14, 0,  0,  0,  0,  42, 29, 0,  0,   // 40 to 59
     54};
 
-// The keys of a US keyboard, for layouts whose characters have no key code of their own.
+// The keys of a US keyboard by Mac key code, for layouts whose characters have no key code.
 constexpr std::uint8_t LetterKeys[] = {65, 83,  68, 70, 72, 71, 90, 88,  67, 86,  0,   66,  81,  87, 69,  82,
                                        89, 84,  0,  0,  0,  0,  0,  0,   0,  0,   0,   0,   0,   0,  221, 79,
                                        85, 219, 73, 80, 13, 76, 74, 222, 75, 186, 220, 188, 191, 78, 77,  190,

@@ -18,7 +18,7 @@ namespace {
 
 using HiddenItems = std::vector<TWatch<TMenuItem>>;
 
-/// Depth first, in order.
+/// Returns the first matching item below `parent`, depth first.
 template <class Matches>
 TMenuItem* Find(const TMenuItem* parent, Matches matches) {
   for (TMenuItem* item : parent->MergedItems()) {
@@ -34,19 +34,19 @@ TMenuItem* FindShortCut(TMenuItem* root, TShortCut shortCut, const HiddenItems& 
   });
 }
 
-/// Above an item of a menu that is merged with another stands its own menu's root.
+/// Returns the root of the item's own menu, even if the item is merged into another menu.
 TMenuItem* RootOf(TMenuItem* item) {
   while (item->Parent()) item = item->Parent();
   return item;
 }
 
-/// The child of `ancestor` that is or holds the item; nullptr when the item lies elsewhere.
+/// Returns the child of `ancestor` that is or contains the item, or nullptr if the item is elsewhere.
 TMenuItem* StepToward(const TMenuItem* ancestor, TMenuItem* item) {
   while (item && item->Parent() != ancestor) item = item->Parent();
   return item;
 }
 
-/// False when the item is disabled.
+/// Returns false if the item is disabled.
 bool ClickForShortCut(TMenuItem* item) {
   if (!item->Enabled()) return false;
   const TWatch watch(item);
@@ -153,8 +153,8 @@ bool TMenu::DispatchCommand(std::uint16_t command, const TMenuItem* item) {
 bool TMenu::IsShortCut(TWMKey& message) {
   const TShortCut wanted = meshlo::ShortCut(message.WParam & 0xFF, KeyDataToShiftState(message.LParam));
   if ((wanted & 0xFF) == 0) return false;
-  // Opening a menu may make its items anew, so everything from the root down to the item is clicked, and what was
-  // found is looked up again after each click.
+  // Click all items from the root down to the found one, as if the menus were opened. Each click may recreate the items
+  // below, so search for the item again after it.
   constexpr int MostAttempts = 16;
   const TWatch root(items_);
   HiddenItems hidden;
@@ -217,7 +217,7 @@ void TPopupMenu::Popup(int x, int y) {
   Items()->InternalRethinkHotkeys(false);
   Items()->InternalRethinkLines(false);
   Items()->RebuildHandle();
-  // A chosen item may free the menu, so nothing follows.
+  // The chosen item may free the menu, so nothing can follow this call.
   Cocoa.QNMenuPopup(Items()->GetHandle(), x, y);
 }
 

@@ -13,9 +13,9 @@ MESHLO_DEFINE_CLASS(TMenuItem)
 
 namespace {
 
-/// Each item takes the lowest number that is free.
+/// Gives each item the lowest free number.
 struct CommandPool {
-  std::vector<bool> Used{true};  // 0 is no command
+  std::vector<bool> Used{true};  // 0 means no command
   std::size_t Lowest = 1;
 
   std::uint16_t Take() {
@@ -341,8 +341,8 @@ bool TMenuItem::InternalRethinkLines(bool force) {
     if (item->visible_ != visible) changed = true;
     item->visible_ = visible;
   };
-  // Of the separators between two entries the last one stays, and none before the first or after the last entry.
-  // A title takes the place of a line before it, and needs none after it.
+  // Of several separators between two entries, only the last one stays. Separators before the first entry, after the
+  // last entry and next to a title are hidden.
   TMenuItem* line = nullptr;
   bool entries = false;
   for (TMenuItem* item : items_) {
@@ -374,7 +374,7 @@ bool TMenuItem::InternalRethinkHotkeys(bool force) {
     return at != String::npos;
   };
 
-  // Marks that are there stay, unless an earlier item has the same.
+  // Existing hotkeys stay, unless an earlier item has the same one.
   struct Candidate {
     TMenuItem* Item;
     String Caption;
@@ -388,7 +388,7 @@ bool TMenuItem::InternalRethinkHotkeys(bool force) {
     waiting.push_back({item, item->caption_});
   }
 
-  // The first free letter for each; whoever got none is served first in the next try.
+  // Give each item the first free letter of its caption. Items that get none come first in the next try.
   std::vector<Candidate> best;
   std::size_t bestCount = 0;
   for (std::size_t tries = waiting.size(); tries > 0; --tries) {

@@ -2,7 +2,7 @@
 
 #include "window/Menu.h"
 
-// An item as part of the platform's menus, and what they show of menus that are merged.
+// The native menu of an item, and the merging of menus.
 
 namespace meshlo {
 
@@ -103,7 +103,7 @@ void TMenuItem::UpdateNativeItem() {
   TShiftState shift = 0;
   ShortCutToKey(shortCut_, key, shift);
   if (key == F1) key = 0;
-  if (key == F4 && shift == ssCtrl) key = 'W';  // what closes a window here
+  if (key == F4 && shift == ssCtrl) key = 'W';  // the platform's shortcut to close a window
   const BridgeKeyEquivalent equivalent = BuildKeyEquivalent(key, shift & ssCtrl, shift & ssShift, shift & ssAlt);
   Cocoa.QNObjectSetProp(nativeItem_, MenuItemProp::KeyEquivalent, 0, &equivalent, MenuItemProp::KeyEquivalentSize);
 }

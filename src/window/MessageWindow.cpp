@@ -14,7 +14,7 @@ struct Receiver {
   void HandleEvent(TEventData& event) {
     if (event.Kind != ObjectEvent::Posted) return;
     TMessage message = TakePostedMessage(event);
-    const auto method = Method;  // the call may end this receiver
+    const auto method = Method;  // a copy, because the call may delete this receiver
     method(message);
   }
 };

@@ -28,10 +28,10 @@ bool MouseOwner::TakeEvent(TCustomForm& form, const BridgeMouse& mouse) {
     constexpr auto held = static_cast<std::uint32_t>(MouseFlag::Buttons | MouseFlag::Double);
     const std::uint32_t before = state.MouseFlags;
     state.MouseFlags = (before & ~held) | (static_cast<std::uint32_t>(mouse.Flags) & held);
-    // A release may have gone to somebody else, as to a dialog that opened during the press.
+    // The release may be lost, for example to a dialog that opened during the press.
     if (mouse.Action == MouseAction::Move && (before & ~state.MouseFlags & MouseFlag::Buttons)) CancelPress();
   }
-  // Who presses a button makes no gesture any more, also when its end was lost.
+  // A press ends the current gesture, whose own end may have been lost.
   if (mouse.Action == MouseAction::Down) state.GestureControl = nullptr;
   if (state.GestureControl) return false;
   if (mouse.Button == 0 && mouse.Action == MouseAction::Down) state.WindowCapture = &form;

@@ -38,7 +38,7 @@ void TWinControl::Destroy() {
   if (parentWindow_) SetParentWindow(nullptr);
   if (Parent()) RemoveFocus(true);
   if (HandleAllocated()) DestroyWindowHandle();
-  // What sits in a view of the host belongs to that view's owner.
+  // Controls that were placed in a view with SetParentWindow are only detached, not freed.
   const auto embedded = [](TComponent* component) {
     const auto* control = dynamic_cast<TWinControl*>(component);
     return control && control->parentWindow_;
@@ -193,7 +193,7 @@ void TWinControl::Remove(TControl* control) {
 void TWinControl::InsertControl(TControl* control) {
   const auto child = reinterpret_cast<std::uint64_t>(control);
   const TControlWatch inserted(control);
-  const auto isIn = [&] { return inserted && control->parent_ == this; };  // no handler took it away
+  const auto isIn = [&] { return inserted && control->parent_ == this; };  // no handler has removed it
   Perform(CM_CONTROLLISTCHANGE, child, 1);
   Insert(control);
   if (!control->IsReading()) {
@@ -203,7 +203,7 @@ void TWinControl::InsertControl(TControl* control) {
       if (isIn() && (message != CM_PARENTCTL3DCHANGED || control->IsWindowed)) control->Perform(message);
     }
     if (!isIn()) return;
-    // While this control is showing, so are its other children that shall be.
+    // If this control is already showing, only the new child needs an update.
     if (!showing_) {
       UpdateControlState();
     } else if (control->IsWindowed) {
@@ -228,7 +228,7 @@ void TWinControl::InsertControl(TControl* control) {
 void TWinControl::RemoveControl(TControl* control) {
   const auto child = reinterpret_cast<std::uint64_t>(control);
   if (control->hostDockSite_ == this) control->LeaveDockSite();
-  if (dockManager_) dockManager_->RemoveControl(control);  // also one that was there before the manager
+  if (dockManager_) dockManager_->RemoveControl(control);  // the manager also places children that were never docked
   Perform(CM_CONTROLCHANGE, child, 0);
   if (control->IsWindowed) {
     const TControlWatch self(this), removed(control);
@@ -366,7 +366,7 @@ TControl* TWinControl::ControlAtPos(TPoint point, bool allowDisabled, bool allow
   for (int i = ControlCount(); i-- > 0;) {
     TControl* child = GetControl(i);
     const TPoint inside{point.X - child->Left(), point.Y - child->Top()};
-    // A view is hit on its border, too. A plain control may take the mouse beyond its bounds.
+    // A windowed control is also hit on its border. A plain control can extend its client area beyond its bounds.
     const TRect area = child->IsWindowed ? TRect{0, 0, child->Width(), child->Height()} : child->GetClientRect();
     if (area.Contains(inside) && child->GetVisible() && (child->Enabled() || allowDisabled) &&
         !(child->ControlStyle & csNoStdEvents) && (!child->IsWindowed || allowWinControls) &&

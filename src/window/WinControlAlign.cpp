@@ -6,12 +6,12 @@
 #include "window/Form.h"
 #include "window/WinControl.h"
 
-// Placement of the children inside their container, and the size that a container takes from them.
+// How a container places its children, and how it takes its own size from them.
 
 namespace meshlo {
 namespace {
 
-/// How often one control may be laid out again in a pass, when it does not settle.
+/// The number of times that one pass may lay out the same control, in case its size never settles.
 constexpr int MostRealignments = 11;
 
 TRect BoundsWithMargins(const TControl* c) {
@@ -20,7 +20,7 @@ TRect BoundsWithMargins(const TControl* c) {
   return {left, top, left + m.GetControlBound(2), top + m.GetControlBound(3)};
 }
 
-/// One axis of an anchored child: its start and size after the parent went from `oldParent` to `newParent`.
+/// Updates the start and size of an anchored child on one axis, after its parent's size has changed.
 void PlaceAnchored(bool nearAnchor, bool farAnchor, int rule, int oldParent, int newParent, int& start, int& size) {
   const int grown = newParent - (oldParent - rule);
   if (farAnchor && nearAnchor) {
@@ -32,11 +32,11 @@ void PlaceAnchored(bool nearAnchor, bool farAnchor, int rule, int oldParent, int
   }
 }
 
-/// What the children on one axis ask of their container's client size.
+/// The limits that the children set for the client size of their container, on one axis.
 struct AxisLimits {
-  int Min = 0, Max = 0;            // of the client area; 0 is no limit
-  int MinFound = 0, MaxFound = 0;  // raised or lowered by a child that spans the axis
-  int Stacked = 0;                 // the size of the children that stand beside those
+  int Min = 0, Max = 0;            // for the client area; 0 means no limit
+  int MinFound = 0, MaxFound = 0;  // from children that span the axis; 0 means no limit
+  int Stacked = 0;                 // the total size of the children beside those
 
   void Span(int childMin, int childMax) {
     if (childMin > 0 && Min < childMin) MinFound = std::max(MinFound, Min = childMin);
@@ -90,7 +90,7 @@ void TWinControl::CustomAlignPosition(TControl* control, int& newLeft, int& newT
 
 void TWinControl::AlignControls(TControl* control, TRect& rect) {
   if (dockManager_) dockManager_->ResetBounds();
-  unsigned found = 0;  // a bit for each alignment that has anything to do
+  unsigned found = 0;  // a bit for each alignment that is used
   for (int i = 0; i < ControlCount(); ++i) {
     const TControl* child = GetControl(i);
     if (child->Align() != alNone || child->Anchors() != (akLeft | akTop)) found |= 1u << child->Align();
@@ -99,10 +99,10 @@ void TWinControl::AlignControls(TControl* control, TRect& rect) {
     if (AutoSize() && showing_) AdjustSizeAfterAlign();
     return;
   }
-  // Children that change size meanwhile are laid out again afterwards, by the outermost container that aligns.
+  // Children whose size changes during this pass are laid out again later, by the outermost container.
   AlignQueue own;
   AlignQueue* outer = alignQueue_ ? alignQueue_ : Parent() ? Parent()->alignQueue_ : nullptr;
-  const TControlWatch self(this);  // handlers may free it, or any child
+  const TControlWatch self(this);  // handlers may free this control or any child
   const TWatch first(control);
   const DuringLife queued(this, alignQueue_, outer ? outer : &own);
 
@@ -201,7 +201,7 @@ void TWinControl::PlaceChild(TControl* child, TRect& rect, const TAlignInfo& inf
   margins.SetControlBounds(left, top, width, height, true);
   if (!self || !placed) return;
 
-  // A child may refuse the size; what it leaves or takes too much goes to the next.
+  // If the child has refused the size, correct the space for the next ones.
   const int refusedWidth = width - margins.GetControlBound(2);
   const int refusedHeight = height - margins.GetControlBound(3);
   if (align == alTop) rect.Top -= refusedHeight;
@@ -211,7 +211,7 @@ void TWinControl::PlaceChild(TControl* child, TRect& rect, const TAlignInfo& inf
 }
 
 void TWinControl::ProcessAlignQueue(AlignQueue& queue) {
-  AlignQueue batch, done;  // done: once for each time that a control was laid out
+  AlignQueue batch, done;  // `done` has an entry for each layout of a control
   std::map<TWinControl*, int> counts;
   while (!queue.Controls.empty()) {
     std::swap(batch.Controls, queue.Controls);

@@ -9,7 +9,7 @@
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
-// Keys on their way to the control that takes them, and the focus.
+// Passes key events to the control that handles them, and moves the focus.
 
 namespace meshlo {
 
@@ -19,7 +19,8 @@ namespace {
 
 constexpr std::int32_t RepeatBit = 0x40000000;
 
-/// The control that has seen the key already and now gets it as a message, for classes that handle that.
+/// The control that receives a WM_KEYDOWN after its KeyDown was called for the same key. The message is for classes
+/// that handle it themselves.
 const TWinControl* KeyDownSeen = nullptr;
 
 std::int64_t DialogKeyMask(int key) {
@@ -98,12 +99,12 @@ bool TWinControl::IsMenuKey(TWMKey& message) {
 bool TWinControl::DoKeyDown(TWMKey& message) {
   std::uint16_t key = LowWord(message.WParam);
   const TShiftState shift = KeyDataToShiftState(message.LParam);
-  // Handlers get to see characters of one code unit only.
+  // Handlers receive a single UTF-16 code unit, which is `larger` for characters that need two.
   const char32_t typed = GlobalState().KeyCode;
   constexpr char16_t larger = 0xFFFD;
   auto character = typed > 0xFFFF ? larger : static_cast<char16_t>(typed);
   const TControlWatch self(this);
-  // Also true when a handler freed one of those that the key is meant for.
+  // Returns whether the key was consumed, or a handler has freed one of the controls.
   const auto offer = [&](TWinControl* control) {
     const TControlWatch receiver(control);
     const auto ends = [&](int remaining) { return remaining == 0 || !receiver || !self; };
@@ -192,7 +193,7 @@ void TWinControl::GetTabOrderList(std::vector<TWinControl*>& list) {
     list.push_back(child);
     child->GetTabOrderList(list);
   }
-  // Forms inside other controls are reached from the main form.
+  // The tab order of the main form includes the forms inside other controls.
   if (!Screen || !Application || Application->MainForm() != this) return;
   for (TCustomForm* form : Screen->CustomForms()) {
     if (form != this && form->Parent()) list.push_back(form);
@@ -237,7 +238,7 @@ int TWinControl::TabOrder() const {
 }
 
 void TWinControl::SetTabOrder(int value) {
-  // A definition's controls keep the order in which they were made.
+  // Controls from a form definition keep the order in which they were created.
   if ((ControlState & csReadingState) || !Parent()) return;
   auto& siblings = Parent()->tabList_;
   std::erase(siblings, this);

@@ -7,7 +7,7 @@
 #include "window/WinControl.h"
 #include "window/WindowApi.h"
 
-// The native view of a control: when there is one, whether it shows, and the view of the host that may hold it.
+// The native view of a control: when it exists, when it is shown, and how it is placed in a foreign view.
 
 namespace meshlo {
 
@@ -21,7 +21,7 @@ void TWinControl::CreateWnd() {
   const TControlWatch self(this);
   Super::CreateWnd();
   if (!self || !HandleAllocated()) return;
-  // Children may have brought views along from another parent.
+  // Children that come from another parent may already have views.
   for (TWinControl* child : winControls_) {
     if (child->HandleAllocated()) ObjectSetPropHandle(child->Handle(), ViewProp::Parent, Handle());
   }

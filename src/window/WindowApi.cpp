@@ -23,9 +23,9 @@ BridgeHandle HandleOf(TControl* control) { return control && control->HandleAllo
 
 struct ModifierKey {
   int Key;
-  std::uint64_t Held;   // in the event's flags
-  std::uint64_t Side;   // 0 for either side
-  std::uint64_t Mouse;  // the same key in the shared mouse flags
+  std::uint64_t Held;   // the flag of the key in an event
+  std::uint64_t Side;   // the flag of the left or right key; 0 for either
+  std::uint64_t Mouse;  // the flag of the key in the shared mouse flags
 };
 
 constexpr ModifierKey ModifierKeys[] = {
@@ -124,7 +124,7 @@ bool SetWindowPlacement(BridgeHandle window, const TWindowPlacement& placement) 
   TControl* control = FindControl(window);
   if (!control) return false;
   TCustomForm* form = AsForm(control);
-  // A maximised form fills its screen all the same, and takes these bounds when it is so no more.
+  // A maximised form still fills its monitor. It takes these bounds when it is restored.
   if (form && form->WindowState() == wsMaximized) {
     form->SetRestoredBounds(placement.NormalPosition);
   } else {
