@@ -215,6 +215,7 @@ TEST_F(HostProgramTest, WritesNoProjectThatWasNotChanged) {
 
 TEST_F(HostProgramTest, SavesTheProjectWhenItsDisplayGoes) {
   const std::string number = File(u"number"), project = File(u"project");
+  RunHost("plugins --scan");  // otherwise the editor scans first, which can take longer than the time limits below
   // Who reads its messages goes first.
   for (const char* seconds : {"2", "10", "50"}) {
     RunProgram("mkfifo " + number + "; Xvfb -nolisten tcp -displayfd 3 3>" + number + " & server=$!; " +
