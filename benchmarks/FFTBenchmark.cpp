@@ -6,7 +6,8 @@
 
 using namespace meshlo;
 
-// Real transforms beside the library that they are built on, with a quick plan and two buffers.
+// Compares real transforms with FFTW, on which they are built. FFTW gets an estimated plan and separate buffers for
+// input and output.
 
 namespace {
 

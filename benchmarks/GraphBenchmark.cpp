@@ -5,8 +5,8 @@
 #include "dsp/Kernels.h"
 #include "graph/ModularMap.h"
 
-// Each graph runs beside the bare arithmetic of its modules and wires, in one warm buffer: the work that nobody can
-// avoid.
+// Compares each graph with the bare arithmetic of its modules and connections, in one buffer that stays in the cache.
+// No implementation can do less work than that.
 
 using namespace meshlo;
 
@@ -16,7 +16,7 @@ constexpr std::uint32_t Frames = 512;
 
 constexpr float Gain = 0.999f;
 
-/// A gain, or silence without an input.
+/// Applies a gain. Without an input, the output is silent.
 class GainModule : public TModularModule {
  public:
   GainModule(TModularMap* map, bool hasInput) : TModularModule(map, u"Gain") {
@@ -51,20 +51,20 @@ void Connect(TModularModule* source, TModularModule* target) {
   target->ActiveInputs[0]->ConnectTo(source->ActiveOutputs[0]);
 }
 
-/// One multiplication for each sample of a module, one addition for each of a further wire.
+/// Multiplies each sample once per module, and adds it once for every connection after the first.
 class BareLoops {
  public:
-  void Add(std::size_t wires) { wires_.push_back(wires); }
+  void Add(std::size_t connections) { connections_.push_back(connections); }
   void Process() {
-    for (const std::size_t wires : wires_) {
-      for (std::size_t k = 1; k < wires; ++k) AddStereo(buffer_, sum_, Frames);
+    for (const std::size_t connections : connections_) {
+      for (std::size_t k = 1; k < connections; ++k) AddStereo(buffer_, sum_, Frames);
       CopyStereoGain(buffer_, buffer_, Frames, Gain);
       benchmark::ClobberMemory();
     }
   }
 
  private:
-  std::vector<std::size_t> wires_;
+  std::vector<std::size_t> connections_;
   alignas(64) float buffer_[2 * Frames] = {};
   alignas(64) float sum_[2 * Frames] = {};
 };
@@ -114,7 +114,7 @@ BENCHMARK(FanIn)
     ->UseManualTime()
     ->Unit(benchmark::kMicrosecond);
 
-/// Layers of 16 modules, each fed by four of the layer before.
+/// Processes layers of 16 modules, each of which is connected to four modules of the previous layer.
 void Layers(benchmark::State& state) {
   constexpr int width = 16, sources = 4;
   Graph graph;
@@ -144,7 +144,7 @@ BENCHMARK(Layers)
     ->UseManualTime()
     ->Unit(benchmark::kMicrosecond);
 
-/// Layers of 16 modules, each fed by two of the layer before: order and latencies after a change.
+/// Updates order and latencies after a change, in layers of 16 modules that have two sources each.
 void Reorder(benchmark::State& state) {
   constexpr int width = 16;
   Graph graph;
@@ -161,7 +161,8 @@ void Reorder(benchmark::State& state) {
 }
 BENCHMARK(Reorder)->Arg(250)->Arg(1000)->Arg(4000)->Unit(benchmark::kMicrosecond);
 
-/// Eight modules that work for 2 ms, in one layer. "speed-up" is against the same on one thread.
+/// Processes one layer of eight modules that take 2 ms each. "speed-up" is the time on one thread divided by the time
+/// with worker threads.
 void Workers(benchmark::State& state) {
   class BusyModule : public GainModule {
    public:

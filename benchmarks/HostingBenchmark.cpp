@@ -14,14 +14,14 @@
 #include "vst/Vst3Classes.h"
 #include "vst/Vst3Objects.h"
 
-// A block of a plug-in, called directly, through its host and through its module.
+// Measures a block of a plug-in that is called directly, through TVanticPlugin, and as a module of the graph.
 
 namespace meshlo {
 namespace {
 
 constexpr int Frames = test::HostedPlugin::Frames;
 
-/// What a VST 3 plug-in must know of its host.
+/// The least that a VST 3 plug-in needs from its host.
 class Application final : public HostObject<vst3::IHostApplication> {
   vst3::tresult getName(vst3::TChar* name) override {
     *name = 0;
@@ -56,7 +56,7 @@ void RenderHosted(benchmark::State& state) {
 }
 BENCHMARK(RenderHosted);
 
-/// As a module of a graph, without the graph's own share.
+/// Renders a module of a graph, without the time that the graph itself takes.
 void RenderModule(benchmark::State& state) {
   ModuleOwner owner;
   TestGraph graph(Frames);
@@ -73,7 +73,7 @@ BENCHMARK(RenderModule);
 constexpr char Vst2Path[] = "/usr/lib/vst/ZaMaximX2-vst.so";
 constexpr char Vst3Path[] = "/usr/lib/vst3/ZaMaximX2.vst3";
 
-/// Two inputs and two outputs.
+/// Buffers for two inputs and two outputs.
 struct VstBuffers {
   std::vector<float> Samples = std::vector<float>(Frames * 4, 0.1f);
   float* Inputs[2] = {&Samples[0], &Samples[Frames]};
@@ -131,7 +131,7 @@ void RenderVst3Directly(benchmark::State& state) {
 }
 BENCHMARK(RenderVst3Directly);
 
-/// As a module of the graph does it: inside the wrapper.
+/// Renders inside the wrapper, as the graph's modules do.
 void RenderVstHosted(benchmark::State& state, std::int32_t kind, const char* path) {
   BindQuenloCocoa();
   const String wrapper = ToUtf16(PluginsDir()) + u"/Effects/Vantic Wrapper/Vantic Wrapper_x64.dylib";

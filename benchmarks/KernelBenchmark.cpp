@@ -11,13 +11,13 @@ using namespace meshlo;
 
 namespace {
 
-// Frames of a block that stays in the first cache, and of buffers that leave the last one.
+// Numbers of frames: a block that fits into the L1 cache, and buffers that are larger than all caches.
 constexpr int Block = 512;
 constexpr int Long = 8 << 20;
 
 template <class Kernel>
 void Run(benchmark::State& state, int frames, Kernel kernel) {
-  struct alignas(64) Line {  // of the cache, as the buffers of the graph's ports begin
+  struct alignas(64) Line {  // a cache line: port buffers have the same alignment
     float Values[16];
   };
   const std::size_t lines = static_cast<std::size_t>(frames) / 8;

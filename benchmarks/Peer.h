@@ -19,8 +19,8 @@ inline double Median(std::vector<double>& values) {
   return *middle;
 }
 
-/// Lets the program and another library do the same work in turns, so that a busy machine slows both. The time is the
-/// program's; the counter "ratio" is the median of its times over the other's. Returns the former, in seconds.
+/// Runs the same work alternately with our code and with another library, so that a busy machine slows both down.
+/// Reports our time, and as "ratio" our median time divided by the library's. Returns our median time in seconds.
 template <class Ours, class Theirs>
 double CompareWithPeer(benchmark::State& state, Ours ours, Theirs theirs) {
   std::vector<double> ourTimes, theirTimes;

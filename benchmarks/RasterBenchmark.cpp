@@ -17,7 +17,7 @@
 #include "raster/FontTable.h"
 #include "toolkit/look/BtnFrames.h"
 
-// What the raster image draws beside the same picture by Qt's raster painter.
+// Compares drawing into a TDIB with drawing the same picture by Qt's raster painter.
 
 namespace {
 
@@ -61,7 +61,7 @@ struct Theirs {
   QPainter Painter;
   QFont Font;
 };
-/// Never freed: Qt's application does not outlive the end of main.
+/// Returns a painter that is never deleted, because Qt's application must not be destroyed after the end of main.
 QPainter& Qt6() {
   static Theirs* const theirs = [] {
     static int count = 3;
@@ -97,7 +97,7 @@ struct Comparison {
 
 const QColor SolidColor = QColor::fromRgba(solid);
 
-/// Each of `areNew` is one that was never painted before.
+/// areNew: makes every frame different, so that no cached image can be used.
 void DrawOwnFrames(TDIB& image, bool areNew) {
   static const TDispMetrics metrics;
   static float different = 0;
@@ -109,11 +109,11 @@ void DrawOwnFrames(TDIB& image, bool areNew) {
     info.Style = FS_Sober;
     info.BorderEx = bsxDouble;
     info.Metrics = &metrics;
-    if (areNew) info.Glow = ++different;  // which this style does not show
+    if (areNew) info.Glow = ++different;  // has no effect in this style, but changes the key of the cache
     PaintVectorFrame(info, image);
   }
 }
-/// Qt keeps the colours of gradients that it has seen: new frames have others.
+/// areNew: changes the colours, because Qt caches the colour tables of gradients.
 void DrawQtFrames(QPainter& painter, bool areNew) {
   static int different = 0;
   for (int i = 0; i < 50; ++i) {

@@ -14,7 +14,7 @@
 
 using namespace meshlo;
 
-// Frames of stereo sound that are read between those of a sample: the resampler at its levels, beside plain loops.
+// Compares the resampler at its quality levels with plain loops and with soxr, and measures the reverberation.
 
 namespace {
 
@@ -74,8 +74,8 @@ float Sinc(const float* y, double part) {
   return static_cast<float>(sum);
 }
 
-/// Ten seconds of stereo sound get another rate, by the program and by a library for it that is told to lose as little
-/// and to hold back as much. That one gets blocks, which it takes faster than the whole.
+/// Converts ten seconds of stereo audio, and compares the time with that of soxr at the same passband and stopband
+/// attenuation. soxr gets the audio in blocks, because it is slower with one large buffer.
 void Convert(benchmark::State& state, int level, double from, double to) {
   if (!StartSignalLibrary()) return state.SkipWithError("no signal library");
   const TWAVSample sample = Noise(static_cast<std::int64_t>(10 * from));

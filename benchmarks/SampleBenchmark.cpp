@@ -25,7 +25,7 @@ TWAVSample Noise(TSampleFormat format) {
   return sample;
 }
 
-/// What a waveform needs before it can be drawn for the first time.
+/// Computes the peaks that a waveform needs before it can be drawn for the first time.
 void Peaks(benchmark::State& state) {
   TWAVSample sample = Noise(TSampleFormat(state.range(0)));
   for (auto _ : state) {
@@ -36,7 +36,8 @@ void Peaks(benchmark::State& state) {
 }
 BENCHMARK(Peaks)->ArgName("float")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 
-// Files of a minute, written and read beside a library for them. 0 bits are floats.
+// Reads and writes files of one minute, and compares the time with that of libsndfile. 0 bits stands for floating
+// point.
 
 struct TFile {
   TFile(int bits)

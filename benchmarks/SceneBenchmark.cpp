@@ -14,8 +14,8 @@
 #include "toolkit/painting/QuickWinControl.h"
 #include "vantic/PathManagerWrapper.h"
 
-// One of 500 modules is dragged over the others. A frame of the graph's scene beside one of QGraphicsView with the same
-// pictures, names and curves, by turns in one process. `ratio` is ours over theirs.
+// Drags one of 500 modules over the others. Compares a frame of the graph's scene with a frame of a QGraphicsView that
+// shows the same pictures, names and curves. Both take turns in one process. `ratio` is our time divided by Qt's.
 
 using namespace meshlo;
 
@@ -25,7 +25,7 @@ constexpr int Columns = 25, Rows = 20, CellWidth = 76, CellHeight = 54;
 constexpr int Width = Columns * CellWidth, Height = Rows * CellHeight;
 constexpr int Steps = 40, StepLength = 6;
 
-/// The neighbour on the left, and a module some lines above.
+/// Returns the modules to which a module is connected: its left neighbour, and one that is five rows further up.
 std::vector<int> SourcesOf(int module) {
   constexpr int farAbove = 5 * Columns + 3;
   std::vector<int> sources;
@@ -71,7 +71,7 @@ class OurScene : meshlo::testing::WindowTest {
     form_->Free();
   }
 
-  /// How far the module is from where the pointer took it.
+  /// Returns how far the module has moved to the right since the mouse button was pressed.
   int Moved() const { return RoundToInt(dragged_->Anchor().X) - pressed_.X; }
   void Move(int dx) {
     pointer_.X += dx;
@@ -165,7 +165,7 @@ void DragOneOf500(benchmark::State& state) {
     return state.SkipWithError("no libraries");
   {
     QtScene theirs;
-    OurScene ours;  // second: it loses the mouse when another window opens
+    OurScene ours;  // created last, because it loses the mouse when another window opens
     std::vector<double> ourTimes, theirTimes;
     for (auto _ : state) {
       for (int step = 0; step < Steps; ++step) {

@@ -13,12 +13,12 @@ using namespace meshlo;
 
 namespace {
 
-/// All jobs must have begun before one may end, so that a round lasts until every core is at work.
-struct Gathering {
+/// Lets no job end before all jobs have begun, so that a round lasts until every core is working.
+struct StartBarrier {
   std::atomic<int> Missing{0};
 
   static void Join(void* self, ThreadSlot*) {
-    auto& missing = static_cast<Gathering*>(self)->Missing;
+    auto& missing = static_cast<StartBarrier*>(self)->Missing;
     missing.fetch_sub(1);
     while (missing.load(std::memory_order_acquire) > 0) __builtin_ia32_pause();
   }
@@ -26,14 +26,14 @@ struct Gathering {
 
 /// Starts and joins a job on all cores after a pause, as between two blocks of audio.
 void StartAndJoin(benchmark::State& state) {
-  Gathering gathering;
+  StartBarrier barrier;
   ThreadBlock* block = nullptr;
-  IThreadBank* bank = AcquireThreadBank(AudioThreadBank, block, -1, 0, Gathering::Join, &gathering);
+  IThreadBank* bank = AcquireThreadBank(AudioThreadBank, block, -1, 0, StartBarrier::Join, &barrier);
   if (!bank) return state.SkipWithError("the host's font-cache library is missing");
   std::vector<double> rounds;
   for (auto _ : state) {
     std::this_thread::sleep_for(std::chrono::microseconds(state.range(0)));
-    gathering.Missing = block->JobCount;
+    barrier.Missing = block->JobCount;
     const auto start = std::chrono::steady_clock::now();
     ThreadBankRunAndWait(bank, block);
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
@@ -54,7 +54,7 @@ BENCHMARK(StartAndJoin)
     ->UseManualTime()
     ->Unit(benchmark::kMicrosecond);
 
-/// The processor time that a bank without work takes, in thousandths of one core.
+/// Measures the processor time of an idle thread bank, in thousandths of one core.
 void Idle(benchmark::State& state) {
   ThreadBlock* block = nullptr;
   IThreadBank* bank = AcquireThreadBank(

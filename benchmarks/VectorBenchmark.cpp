@@ -12,7 +12,7 @@
 #include "bindings/SignalLibrary.h"
 #include "bindings/VectorLibrary.h"
 
-// The same pictures, drawn by the vector renderer and by Qt's raster painter.
+// Compares the vector renderer with Qt's raster painter on the same pictures.
 
 using namespace meshlo;
 
@@ -27,7 +27,7 @@ struct Picture {
   std::function<void(QPainter&)> DrawWithQt;
 };
 
-/// A table that the renderer has not seen, as every button sets its own.
+/// Sets a new colour table, as every button does.
 void SetFreshTable(VectorRenderer& r, int paint) {
   std::uint16_t table[4 * 256];
   for (int i = 0; i < 256; ++i) {
@@ -41,7 +41,7 @@ void SetFreshTable(VectorRenderer& r, int paint) {
 
 template <class Gradient>
 QBrush FreshBrush(Gradient gradient) {
-  static int changed = 0;  // Qt keeps the tables of gradients that it has seen
+  static int changed = 0;  // makes each gradient different, because Qt caches their tables
   gradient.setColorAt(0, QColor(0xC0, 0xC8, ++changed & 0xFF));
   gradient.setColorAt(1, QColor(0x30, 0x38, 0x40));
   return gradient;

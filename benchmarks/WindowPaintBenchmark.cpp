@@ -11,7 +11,7 @@
 #include "window/Application.h"
 #include "window/Framework.h"
 
-// A full repaint of a large window with 500 views, or controls, that each fill their rectangle, beside the bare fills.
+// Repaints a large window with 500 views or controls that fill their rectangles. BareFills measures the fills alone.
 
 using namespace meshlo;
 
@@ -110,7 +110,7 @@ class TFilledTile : public TQuickGraphicControl {
 };
 MESHLO_DEFINE_CLASS(TFilledTile)
 
-/// Self-drawn controls without views, which their host paints.
+/// Repaints self-drawn controls, which have no views of their own and are painted by their host.
 void RepaintTiles(benchmark::State& state) {
   if (!StartSignalLibrary() || !StartWindowFramework() || !StartLook()) return state.SkipWithError("no libraries");
   auto* form = NewBy<TForm>(&TForm::CreateNew, nullptr);
@@ -137,7 +137,7 @@ void RepaintTiles(benchmark::State& state) {
 }
 BENCHMARK(RepaintTiles);
 
-/// Each of a thousand controls takes another place in a container that also has children to align.
+/// Moves each of a thousand controls in a container that also has children to align.
 void MoveControls(benchmark::State& state) {
   if (!StartWindowFramework()) return state.SkipWithError("no window library");
   auto* form = New<TForm>(nullptr);

@@ -18,7 +18,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr char LongName[] = "Vantic Wrapper";  // saved projects know modules of foreign formats by it
+constexpr char LongName[] = "Vantic Wrapper";  // identifies wrapped plug-ins in saved projects
 constexpr bool IsGenerator = WRAPPER_IS_GENERATOR;
 
 const TPluginFormat* FormatOf(std::int32_t kind, StringView hostFolder) {
@@ -38,11 +38,11 @@ TVanticWrapper::TVanticWrapper(TVanticPlugHost& host, std::int64_t tag) : TNativ
 }
 
 TVanticWrapper::~TVanticWrapper() {
-  Forget();
-  MainQueue::RunQueued();  // what goes later goes now: no other wrapper may be left to do it
+  DeleteHosted();
+  MainQueue::RunQueued();  // without another wrapper, queued work would never run
 }
 
-void TVanticWrapper::Forget() {
+void TVanticWrapper::DeleteHosted() {
   hostIf_.CloseMenu();
   std::unique_ptr<TBaseAudioPlugin> old;
   {
@@ -51,7 +51,8 @@ void TVanticWrapper::Forget() {
   }
 }
 
-/// A file may hold another plug-in by now, which has no use for the settings of the one that was saved.
+/// Returns whether the plug-in is the one that was saved. Its file may contain another one by now, which could not use
+/// the saved settings.
 bool TVanticWrapper::IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedId) {
   if (savedId == 0 || plugin.GetUniqueID() == savedId) return true;
   ReportPluginMessage(u"\"" + GetRecordText(plugin.Record.Name) + u"\" could not be loaded. Its file \"" +
@@ -59,12 +60,14 @@ bool TVanticWrapper::IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedI
   return false;
 }
 
-/// False when the plug-in cannot be loaded: then all stays as it was. savedId: its unique id, 0 when that is not known.
+/// Replaces the hosted plug-in. If the new one cannot be loaded, returns false and changes nothing. savedId: the unique
+/// ID in the saved state, or 0 if it is unknown.
 bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   const KeptSignals signals;
   const During creating(creating_, true);
   const TPluginFormat* const format = FormatOf(record.Kind, PluginFolder);
-  // Projects come with files of their own, which are not to be run for lying in the current folder.
+  // Reject relative paths. A project may come with a library of its own, which must not be loaded just because it is in
+  // the current folder.
   const String path = GetRecordText(record.Path);
   const bool isAnywhere = format && format->Has(FormatFlag::FileBased) && !IsWholePath(path);
   auto plugin = format && !isAnywhere ? format->CreatePlugin(&hostIf_, record, settings_) : nullptr;
@@ -79,10 +82,10 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   if (plugin->IsShell && !(record.Flags & PluginRecordFlag::SubPlugin)) return CreateFirstOf(*plugin);
   const TViewHandle editorParent = editorParent_;
   if (hosted_) ShowEditor(0);
-  Forget();
+  DeleteHosted();
   record_ = plugin->Record;
-  if (!plugin->Name.empty()) SetRecordText(record_.Name, plugin->Name);  // by which its VST 3 version is found
-  plugin->SetActive(active_);                                            // not in the first block
+  if (!plugin->Name.empty()) SetRecordText(record_.Name, plugin->Name);  // used to find its VST 3 version
+  plugin->SetActive(active_);  // so that the first block does not have to do it
   plugin->SetPlaying(playing_);
   plugin->SetIOLatency(inputLatency_, outputLatency_);
   if (processMode_ != plugin->ProcessMode) plugin->SetProcessMode(processMode_);
@@ -95,7 +98,7 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
     }
     PrepareBuffers();
   }
-  TellAll();
+  ReportAll();
   if (editorParent) {
     ShowEditor(editorParent);
     Request(HostRequest::EditorResized);
@@ -103,7 +106,7 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   return true;
 }
 
-/// Nobody chose one of the plug-ins that the library offers.
+/// Loads the first plug-in that a shell offers, for requests that do not select one.
 bool TVanticWrapper::CreateFirstOf(const TBaseAudioPlugin& shell) {
   TPluginRecord record = shell.Record;
   record.Flags |= PluginRecordFlag::SubPlugin;
@@ -116,53 +119,54 @@ bool TVanticWrapper::CreateFirstOf(const TBaseAudioPlugin& shell) {
   return Create(record);
 }
 
-/// Some VST 2 plug-ins know their latency only once they have processed, and the graph has to align its branches before
-/// the first block that is heard: a short silent one comes first.
+/// Processes one frame, because some VST 2 plug-ins know their latency only afterwards. The graph needs the latency
+/// before the first audible block, to align its branches.
 void TVanticWrapper::LearnLatency() {
   if (!hosted_ || !IsVst2Kind(record_.Kind)) return;
   const ProcessingPause pause(*hosted_);
   hosted_->SetActive(true);
   try {
-    hosted_->Process(inputs_.Give(), outputs_.Give(), 1);
+    hosted_->Process(inputs_.CopyPointers(), outputs_.CopyPointers(), 1);
   } catch (const EForeignCode& error) {
     return FailNextBlock(error.Message());
   }
   hosted_->SetActive(false);
   hosted_->SetActive(active_);
-  TellLatency();
+  ReportLatency();
 }
 
 void TVanticWrapper::FailNextBlock(StringView message) {
-  if (creating_ && MainQueue::OnMainThread()) return;  // Create finds out by itself
+  if (creating_ && MainQueue::OnMainThread()) return;  // Create checks for failures itself
   const RenderLock lock(Host);
   failure_ = std::make_exception_ptr(EForeignCode(String(message)));
 }
 
-void TVanticWrapper::TellAll() {
+void TVanticWrapper::ReportAll() {
   if (!hosted_) return;
   shortName_ = ToUtf8(hosted_->DisplayName.empty() ? hosted_->Name : hosted_->DisplayName);
   info_.ShortName = shortName_.c_str();
   std::uint32_t flags = info_.Flags & ~(PlugFlag::WantsTicks | PlugFlag::HasSettings);
   if (hosted_->WantsTicks) flags |= PlugFlag::WantsTicks;
   if (hosted_->HasSettings) flags |= PlugFlag::HasSettings;
-  if (flags != info_.Flags) {  // which the audio thread reads
+  if (flags != info_.Flags) {  // the audio thread reads them
     const RenderLock lock(Host);
     info_.Flags = flags;
   }
   Request(HostRequest::SetDisplayName, 0, HostText(ToUtf16(shortName_)));
-  // Each plug-in has presets of its own. A reopened project knows it by this name, whatever the host's list says.
+  // The module's preset folder is named after this text, so each plug-in needs its own. The name comes from the record,
+  // which projects keep, because the host's list may show another one.
   Request(HostRequest::SetInfoText, 0, HostText(GetRecordText(record_.Name)));
   Request(HostRequest::WantsNotes, 0, hosted_->TakesNotes);
   Request(HostRequest::ProgramCount, 0, hosted_->ProgramCount);
-  TellChanges(PluginChangeFlag::ParamCount);
-  TellLatency();
+  ReportChanges(PluginChangeFlag::ParamCount);
+  ReportLatency();
 }
 
-void TVanticWrapper::TellLatency() {
+void TVanticWrapper::ReportLatency() {
   if (hosted_) Request(HostRequest::LatencyChanged, 0, hosted_->Latency);
 }
 
-void TVanticWrapper::TellChanges(std::uint8_t flags) {
+void TVanticWrapper::ReportChanges(std::uint8_t flags) {
   if (!hosted_) return;
   if (flags & PluginChangeFlag::ParamCount) {
     info_.ParamCount = hosted_->ParamCount;
@@ -197,7 +201,8 @@ bool TVanticWrapper::SaveState(TStream& stream) {
   return AppendWrapperData(stream, [this](TStream& data) { return hosted_->SaveRestoreState(data, true); });
 }
 
-/// Projects come from other machines, where the plug-in had another place or, for a VST 2 plug-in, was none of VST 3.
+/// Finds the plug-in on this machine. The project may come from another one, where the plug-in had another path, or was
+/// installed as VST 2 while here it is only available as VST 3.
 void TVanticWrapper::LocatePlugin(TPluginRecord& record, std::int32_t savedId) {
   const TPluginFormat* format = PluginFormats().FindFormatForKind(record.Kind);
   if (!format) return;
@@ -223,7 +228,8 @@ void TVanticWrapper::LocatePlugin(TPluginRecord& record, std::int32_t savedId) {
 
 bool TVanticWrapper::LoadState(TStream& stream) {
   if (stream.Remaining() <= 0) return true;
-  if (!hosted_) Request(HostRequest::WantsNotes, 0, 1);  // a wire that brings it notes is to stay
+  // Create the note input first, so that its connections survive even if the plug-in cannot be loaded.
+  if (!hosted_) Request(HostRequest::WantsNotes, 0, 1);
   TWrapperContents contents;
   if (!ReadWrapperContents(stream, contents)) throw EReadError("The state names no plug-in.");
   const std::int32_t savedFamily = FamilyOf(contents.Plugin.Kind), savedId = contents.UniqueId;
@@ -238,19 +244,19 @@ bool TVanticWrapper::LoadState(TStream& stream) {
   TStreamWindow data(stream, contents.DataStart, contents.DataSize);
   const bool taken = data.Size() == 0 ||
                      (hasMoved ? hosted_->LoadVst2Chunk(data, savedId, 1) : hosted_->SaveRestoreState(data, false));
-  if (taken && !hasMoved) SetWhatStateLeftOut(contents.Values);
-  TellAll();
+  if (taken && !hasMoved) RestoreOmittedSettings(contents.Values);
+  ReportAll();
   if (!sameFile) LearnLatency();
   return taken;
 }
 
-/// Some plug-ins leave a setting out of their own state. It gets the value that was saved beside the state. Other
-/// parameters stay as they are: a program would take the place of the state, and the pitch wheel, or a pedal, would
-/// stay where it was when the project was saved.
-void TVanticWrapper::SetWhatStateLeftOut(std::span<const float> values) {
+/// Restores settings that a plug-in leaves out of its own state, from the parameter values that are saved beside it.
+/// Skips parameters that select a program, because that would replace the state, and those that follow MIDI, because the
+/// pitch wheel or a pedal would stay in its saved position.
+void TVanticWrapper::RestoreOmittedSettings(std::span<const float> values) {
   constexpr float tolerance = 1e-6f;
   constexpr std::int32_t noSetting = ParamFlag::ReadOnly | ParamFlag::SelectsProgram | ParamFlag::FollowsMidi;
-  if (std::ssize(values) != hosted_->ParamCount) return;  // another version, which may count them otherwise
+  if (std::ssize(values) != hosted_->ParamCount) return;  // another version may number its parameters differently
   for (int i = 0; const float value : values) {
     const int index = i++;
     if (hosted_->GetParamFlags(index) & noSetting) continue;
@@ -258,7 +264,7 @@ void TVanticWrapper::SetWhatStateLeftOut(std::span<const float> values) {
   }
 }
 
-/// False when the plug-in did not take the file. The user has heard of it then.
+/// Loads a preset file. Returns whether the plug-in accepted it. If it did not, the user sees a hint.
 bool TVanticWrapper::LoadFile(StringView path) {
   if (!FileExistsNotDir(path)) return false;
   const String extension = LowerCase(WideExtractFileExt(path));
@@ -273,7 +279,7 @@ bool TVanticWrapper::LoadFile(StringView path) {
     return false;
   }
   if (taken) {
-    TellChanges(PluginChangeFlag::Display);
+    ReportChanges(PluginChangeFlag::Display);
   } else {
     ShowHint(TranslateText(u"^eThis preset is not for this plugin"));
   }

@@ -12,9 +12,9 @@
 
 namespace meshlo {
 
-/// A native plug-in that hosts one plug-in of another format. It is told which by PlugMessage::CreateModule, or by the
-/// state that it loads. The host keeps the last good state of a plug-in that cannot be loaded, or that fails to give or
-/// take its own. Without a plug-in it is silent.
+/// A native plug-in that hosts one plug-in of another format, which PlugMessage::CreateModule or a saved state selects.
+/// If that plug-in cannot be loaded, or fails to save or restore its state, the wrapper's host keeps the last good
+/// state. The output is silent as long as no plug-in is loaded.
 class TVanticWrapper final : public TNativeVanticPlug {
  public:
   TVanticWrapper(TVanticPlugHost& host, std::int64_t tag);
@@ -37,29 +37,30 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void ReceiveMIDI(const TMidiMessage* message) override;
   void PlugSlot30(std::int64_t) override {}
 
-  // What the hosted plug-in reports, through WrapperHost.
-  void TellLatency();
-  void TellChanges(std::uint8_t flags);
-  /// The hosted plug-in has other buses now.
+  // Reports from the hosted plug-in, which arrive through WrapperHost.
+  void ReportLatency();
+  void ReportChanges(std::uint8_t flags);
+  /// Activates buses and allocates buffers again, after a change of the hosted plug-in's buses, the module's ports or
+  /// the block size.
   void PrepareBuffers();
-  /// The hosted plug-in is another one now, or has finished loading.
-  void TellAll();
-  /// The hosted plug-in crashed where its host does not hear of it: the next block reports that, as if it crashed
-  /// there.
+  /// Reports everything about the hosted plug-in, because it has been replaced or has finished loading.
+  void ReportAll();
+  /// Makes the next block raise an EForeignCode with this message. For crashes of the hosted plug-in in calls from
+  /// which exceptions do not reach the host.
   void FailNextBlock(StringView message);
-  /// The user chose an item of the menu that the hosted plug-in opened.
+  /// Runs the item that the user chose in the hosted plug-in's menu.
   void RunMenuItem(TMenuItemList& items, int index);
 
-  /// The musical time at the start of the block that is rendered.
+  /// The musical time at the start of the current block.
   struct Position {
-    Relaxed<double> Quarters = 0;  // editors ask for it, too
+    Relaxed<double> Quarters = 0;  // also read by plug-in editors
     std::int64_t Samples = 0;
   };
   const Position& SongTime() const { return position_; }
   TBaseAudioPlugin* Hosted() const { return hosted_.get(); }
 
  private:
-  /// Blocks the audio thread's render calls meanwhile.
+  /// Keeps the audio thread from rendering as long as the object exists.
   class RenderLock {
    public:
     explicit RenderLock(TVanticPlugHost& host) : host_(host) { host_.LockProcessing(); }
@@ -71,16 +72,16 @@ class TVanticWrapper final : public TNativeVanticPlug {
     TVanticPlugHost& host_;
   };
 
-  /// One direction's sound in a block: a buffer per channel, the channels of all buses one after the other; for
-  /// plug-ins that take stereo frames a buffer per bus. Each is aligned and has room around it, since loops of plug-ins
-  /// round up to whole vectors.
+  /// The audio of one direction in a block. There is one buffer per channel, in the order of the buses, or one per bus
+  /// for plug-ins that take interleaved stereo frames. All buffers are aligned and have spare room around them, because
+  /// loops in plug-ins round up to whole vectors.
   struct Channels {
     std::vector<float> Samples;
     std::vector<float*> Pointers;
-    std::vector<float*> Given;  // a copy for the plug-in, which may count them up
+    std::vector<float*> PointerCopies;  // passed to the plug-in, which may increment them
 
     void Resize(int channels, int frames);
-    float* const* Give();
+    float* const* CopyPointers();
   };
 
   struct Voice {
@@ -90,8 +91,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
     enum { Free, Sounding, Ended } State = Free;
   };
 
-  /// For work with files and states: the host is told of their problems. A plug-in that fails is another matter, which
-  /// the host finds out by the exception.
+  /// Does work with files and states, and reports its errors to the host as messages. A crash of the hosted plug-in is
+  /// passed on as an exception, by which the host recognises it.
   template <class Work>
   void ReportProblems(Work work) {
     try {
@@ -109,17 +110,17 @@ class TVanticWrapper final : public TNativeVanticPlug {
   bool CreateFirstOf(const TBaseAudioPlugin& shell);
   void LearnLatency();
   void ActivateBuses(std::optional<ProcessingPause>& pause);
-  void Forget();
-  void TakeSetting(std::int64_t id, std::int64_t index, std::int64_t value);
+  void DeleteHosted();
+  void ApplySetting(std::int64_t id, std::int64_t index, std::int64_t value);
   bool SaveState(TStream& stream);
   bool LoadState(TStream& stream);
-  void SetWhatStateLeftOut(std::span<const float> values);
+  void RestoreOmittedSettings(std::span<const float> values);
   bool LoadFile(StringView path);
   void SaveFile(StringView path);
   void ShowEditor(TViewHandle parent);
   void FollowEditorWindow();
   void GetEditorSize(TEditorSizeLimits& limits, TEditorSizeStep& step);
-  double AskSongTime();
+  double GetHostSongTime();
   void SetSongTime(double milliseconds);
   void AdvancePosition(std::int32_t frames);
   String GetParamText(std::int32_t index, float value);
@@ -136,10 +137,10 @@ class TVanticWrapper final : public TNativeVanticPlug {
   WrapperHost hostIf_{*this};
   THostSettings settings_;
   std::unique_ptr<TBaseAudioPlugin> hosted_;
-  TViewHandle editorParent_ = 0;  // while the editor is to be seen
-  TPluginRecord record_;          // of the hosted plug-in
+  TViewHandle editorParent_ = 0;  // not 0 while the editor is open
+  TPluginRecord record_;          // describes the hosted plug-in
   Relaxed<bool> creating_ = false;
-  std::exception_ptr failure_;  // raised by the next block
+  std::exception_ptr failure_;  // is raised by the next block
 
   Channels inputs_, outputs_;
   Position position_;
@@ -148,9 +149,9 @@ class TVanticWrapper final : public TNativeVanticPlug {
   std::int32_t processMode_ = 512;
   std::int32_t inputLatency_ = 0;
   std::int32_t outputLatency_ = 0;
-  Relaxed<std::int32_t> lastParam_ = -1;  // that was set, and to what
+  Relaxed<std::int32_t> lastParam_ = -1;  // index and value of the last parameter that was set
   Relaxed<float> lastValue_ = 0;
-  std::vector<Voice> voices_ = std::vector<Voice>(64);  // more are made when they are needed
+  std::vector<Voice> voices_ = std::vector<Voice>(64);  // grows when all are in use
 };
 
 }  // namespace meshlo

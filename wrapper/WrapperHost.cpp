@@ -36,7 +36,7 @@ void WrapperHost::OutputSysex(int port, int, const void* data) {
 
 void WrapperHost::PluginLoaded() {
   wrapper_.PrepareBuffers();
-  wrapper_.TellAll();
+  wrapper_.ReportAll();
 }
 
 int WrapperHost::ConvertTime(bool toSamples, int amount) {
@@ -55,9 +55,9 @@ void WrapperHost::SuspendProcessing(bool suspend) {
   suspend ? wrapper_.Host.SuspendProcessing() : wrapper_.Host.ResumeProcessing();
 }
 
-void WrapperHost::PluginChanged(std::uint8_t flags) { wrapper_.TellChanges(flags); }
+void WrapperHost::PluginChanged(std::uint8_t flags) { wrapper_.ReportChanges(flags); }
 
-void WrapperHost::LatencyChanged() { wrapper_.TellLatency(); }
+void WrapperHost::LatencyChanged() { wrapper_.ReportLatency(); }
 
 void WrapperHost::IOChanged() { wrapper_.PrepareBuffers(); }
 

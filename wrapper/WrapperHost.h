@@ -7,12 +7,12 @@ namespace meshlo {
 
 class TVanticWrapper;
 
-/// What the hosted plug-in knows as its host: the host of the wrapper itself.
+/// The host of the hosted plug-in. It passes most calls on to the wrapper's own host.
 class WrapperHost final : public TAudioPluginHostIf {
  public:
   explicit WrapperHost(TVanticWrapper& wrapper) : wrapper_(wrapper), menu_(wrapper) {}
 
-  /// The hosted plug-in goes away.
+  /// Must be called before the hosted plug-in is deleted.
   void CloseMenu() { menu_.Close(); }
 
   void ParamChanged(int index, float value) override;

@@ -10,7 +10,7 @@ namespace meshlo {
 
 void WrapperMenu::Close() {
   items_ = nullptr;
-  for (std::vector<BridgeHandle>* handles : {&entries_, &lines_}) {
+  for (std::vector<BridgeHandle>* handles : {&entries_, &separators_}) {
     for (BridgeHandle handle : std::exchange(*handles, {})) Cocoa.QNObjectDispose(handle);
   }
   if (menu_) Cocoa.QNObjectDispose(std::exchange(menu_, nullptr));
@@ -31,7 +31,7 @@ void WrapperMenu::Popup(TMenuItemList& items) {
   for (int i = 0; i < items.Count(); ++i) {
     const TParamMenuInfo& item = *items.GetItem(i);
     const bool isLine = item.Flags & ParamMenuFlag::Separator;
-    if (i > 0 && !isLine && item.Flags & ParamMenuFlag::GroupStart) lines_.push_back(AddEntry(line));
+    if (i > 0 && !isLine && item.Flags & ParamMenuFlag::GroupStart) separators_.push_back(AddEntry(line));
     const BridgeHandle entry = AddEntry(isLine ? String(line) : StripHotkeys(item.Caption));
     ObjectSetPropBool(entry, MenuItemProp::Enabled, item.Flags & ParamMenuFlag::Enabled);
     ObjectSetPropInt(entry, MenuItemProp::Checked, (item.Flags & ParamMenuFlag::Checked) != 0);
@@ -40,7 +40,7 @@ void WrapperMenu::Popup(TMenuItemList& items) {
   }
   BridgePoint mouse{};
   Cocoa.QNScreenGetCursorPos(&mouse);
-  // A chosen item may end the plug-in and this menu, so nothing follows.
+  // The chosen item may delete the plug-in and this menu, so this call must be the last.
   Cocoa.QNMenuPopup(menu_, mouse.X, mouse.Y);
 }
 

@@ -9,7 +9,7 @@ namespace meshlo {
 
 class TVanticWrapper;
 
-/// The popup menu that the hosted plug-in asks for in its editor. Main thread.
+/// The popup menu that the hosted plug-in opens in its editor. Main thread only.
 class WrapperMenu {
  public:
   explicit WrapperMenu(TVanticWrapper& wrapper) : wrapper_(wrapper) {}
@@ -17,9 +17,10 @@ class WrapperMenu {
   WrapperMenu(const WrapperMenu&) = delete;
   WrapperMenu& operator=(const WrapperMenu&) = delete;
 
-  /// At the mouse. Returns when the menu has closed; the chosen item has run by then. `items` stay the plug-in's.
+  /// Opens the menu at the mouse pointer. Returns when the menu has closed and the chosen item has run. The plug-in
+  /// still owns `items`.
   void Popup(TMenuItemList& items);
-  /// The plug-in goes away, and its items with it.
+  /// Must be called before the hosted plug-in is deleted, because the items are deleted with it.
   void Close();
 
  private:
@@ -29,8 +30,8 @@ class WrapperMenu {
   TVanticWrapper& wrapper_;
   TMenuItemList* items_ = nullptr;
   BridgeHandle menu_ = nullptr;
-  std::vector<BridgeHandle> entries_;  // each item's
-  std::vector<BridgeHandle> lines_;    // between groups
+  std::vector<BridgeHandle> entries_;     // one per item
+  std::vector<BridgeHandle> separators_;  // separators between groups
 };
 
 }  // namespace meshlo

@@ -11,14 +11,14 @@
 #include "runtime/MainQueue.h"
 #include "wrapper/Wrapper.h"
 
-// What the host tells and asks by number.
+// Handles the host's numbered messages.
 
 namespace meshlo {
 
-/// In longer blocks some plug-ins write beyond buffers of their own. They get such a block in pieces: in equal ones
-/// where that goes, since others always compute as many frames as they were told, and a multiple of 8, since some of
-/// those take nothing else.
-static std::int32_t PieceOf(std::int32_t block) {
+/// Returns the size of the pieces in which a block is rendered. Some plug-ins overrun their own buffers if a block has
+/// more than 4096 frames. Others always compute the full block size, so pieces are equal if possible. They are also
+/// multiples of 8 frames, because some plug-ins accept nothing else.
+static std::int32_t GetPieceSize(std::int32_t block) {
   constexpr std::int32_t longest = 4096, unit = 8;
   const std::int32_t fewest = (block - 1) / longest + 1;
   for (std::int32_t pieces = fewest; pieces <= 8 * fewest; ++pieces) {
@@ -50,11 +50,11 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
     case PlugMessage::ProcessMode:
     case PlugMessage::HostLatencies: {
       const bool newTime = id == PlugMessage::Playing || id == PlugMessage::SongPosition;
-      const double time = newTime ? AskSongTime() : 0;
+      const double time = newTime ? GetHostSongTime() : 0;
       const RenderLock lock(Host);
       if (newTime) SetSongTime(time);
       const bool newRate = id == PlugMessage::SampleRate && number != settings_.SampleRate;
-      TakeSetting(id, index, value);
+      ApplySetting(id, index, value);
       if (newRate) LearnLatency();
       return 0;
     }
@@ -66,7 +66,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
   if (!hosted_) return TNativeVanticPlug::HandleMessage(id, index, value);
   switch (id) {
     case PlugMessage::Reset: {
-      const ProcessingPause pause(*hosted_);  // some plug-ins build themselves anew
+      const ProcessingPause pause(*hosted_);  // some plug-ins reallocate everything
       hosted_->Reset();
       return 0;
     }
@@ -74,7 +74,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       PrepareBuffers();
       return TNativeVanticPlug::HandleMessage(id, index, value);
     case PlugMessage::SelectProgram: {
-      const ProcessingPause pause(*hosted_);  // some go through the state of the program that they leave
+      const ProcessingPause pause(*hosted_);  // some plug-ins access the state of the previous program
       ReportProblems([&] { hosted_->SetCurrentProgram(static_cast<int>(index)); });
       return 0;
     }
@@ -85,7 +85,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       try {
         if (id == PlugMessage::FileDropped) return LoadFile(path);
         SaveFile(path);
-      } catch (const Exception& problem) {  // also of the plug-in, which mostly plays on
+      } catch (const Exception& problem) {  // includes crashes of the plug-in, after most of which it can continue
         hostIf_.MessageBox(ExtractFileName(path) + u": " + problem.Message(), static_cast<int>(MessageStyle::Warning));
         if (hosted_->HasFailed()) FailNextBlock(problem.Message());
       }
@@ -126,8 +126,8 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
   }
 }
 
-/// Between blocks. What is set while there is no plug-in yet is for the one that comes.
-void TVanticWrapper::TakeSetting(std::int64_t id, std::int64_t index, std::int64_t value) {
+/// Applies a setting between two blocks. Without a hosted plug-in, the setting is kept for the next one.
+void TVanticWrapper::ApplySetting(std::int64_t id, std::int64_t index, std::int64_t value) {
   const auto number = static_cast<std::int32_t>(value);
   switch (id) {
     case PlugMessage::SampleRate:
@@ -138,7 +138,7 @@ void TVanticWrapper::TakeSetting(std::int64_t id, std::int64_t index, std::int64
       return;
     case PlugMessage::BlockSize:
       if (number < 1) return;
-      settings_.BlockSize = PieceOf(number);
+      settings_.BlockSize = GetPieceSize(number);
       if (hosted_) hosted_->SetBlockSize(settings_.BlockSize);
       PrepareBuffers();
       return;
@@ -189,7 +189,7 @@ void TVanticWrapper::ShowEditor(TViewHandle parent) {
   EditorHandle = editor->IsOpen ? reinterpret_cast<void*>(editor->GetViewHandle()) : nullptr;
 }
 
-/// The host resizes the window; the editor follows, as far as it can.
+/// Resizes the editor to fit its window, which the host has resized, as far as the editor's limits allow.
 void TVanticWrapper::FollowEditorWindow() {
   TBaseAudioPluginEditor* editor = EditorHandle ? hosted_->Editor.get() : nullptr;
   if (!editor) return;
@@ -265,7 +265,8 @@ std::int64_t TVanticWrapper::GetItemName(std::int32_t section, std::int32_t inde
   return 0;
 }
 
-/// The host asks for other values than the current one, too. A plug-in may have rounded the one that it got last.
+/// Returns the text for any value of a parameter. The value that was set last also counts as the current one, because
+/// the plug-in may have rounded it.
 String TVanticWrapper::GetParamText(std::int32_t index, float value) {
   const auto isAt = [value](float other) { return std::abs(value - other) < 1e-6f; };
   const bool isCurrent = isAt(hosted_->GetParamValue(index)) || (lastParam_ == index && isAt(lastValue_));
@@ -274,7 +275,7 @@ String TVanticWrapper::GetParamText(std::int32_t index, float value) {
   return Trim(text + u" " + hosted_->GetParamLabel(index));
 }
 
-/// Every parameter travels as the bits of a float in 0 to 1.
+/// Values are passed as the bits of a float from 0 to 1, or as integers with ParamAccess::FullScale.
 std::int32_t TVanticWrapper::AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) {
   std::optional<RenderLock> lock;
   if (!MainQueue::OnMainThread()) lock.emplace(Host);  // the main thread may be about to replace the plug-in

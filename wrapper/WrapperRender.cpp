@@ -4,27 +4,27 @@
 
 #include "wrapper/Wrapper.h"
 
-// What the wrapper does for each block: buses, buffers and musical time.
+// Renders blocks: buses, buffers and musical time.
 
 namespace meshlo {
 
 void TVanticWrapper::Channels::Resize(int channels, int frames) {
-  constexpr std::size_t line = 16;  // samples, of the cache: no vector is longer
+  constexpr std::size_t line = 16;  // samples per cache line, the length of the longest vector
   const std::size_t distance = (static_cast<std::size_t>(frames) / line + 2) * line;
   Samples.assign(static_cast<std::size_t>(channels) * distance + 2 * line, 0.f);
   const std::size_t misplaced = reinterpret_cast<std::uintptr_t>(Samples.data()) / sizeof(float) % line;
   Pointers.resize(static_cast<std::size_t>(channels));
   for (std::size_t i = 0; i < Pointers.size(); ++i) Pointers[i] = &Samples[2 * line - misplaced + i * distance];
-  Given.resize(Pointers.size());
+  PointerCopies.resize(Pointers.size());
 }
 
-float* const* TVanticWrapper::Channels::Give() {
-  std::ranges::copy(Pointers, Given.begin());
-  return Given.data();
+float* const* TVanticWrapper::Channels::CopyPointers() {
+  std::ranges::copy(Pointers, PointerCopies.begin());
+  return PointerCopies.data();
 }
 
-/// A side chain is on once the module has an input for it, a further output likewise. The pause begins with the first
-/// bus that changes.
+/// Activates each side chain that has an input on the module, and each further output that has a port there. Starts the
+/// pause before the first change.
 void TVanticWrapper::ActivateBuses(std::optional<ProcessingPause>& pause) {
   for (const bool input : {true, false}) {
     const auto ports = Request(HostRequest::CountIO, input ? 0 : 1);
@@ -41,7 +41,7 @@ void TVanticWrapper::ActivateBuses(std::optional<ProcessingPause>& pause) {
 
 void TVanticWrapper::PrepareBuffers() {
   if (!hosted_) return;
-  std::optional<ProcessingPause> pause;  // the plug-in may change its channels with its buses
+  std::optional<ProcessingPause> pause;  // a plug-in may change its channels together with its buses
   ActivateBuses(pause);
   const int frames = std::max(1, settings_.BlockSize);
   Channels inputs, outputs;
@@ -57,8 +57,8 @@ void TVanticWrapper::PrepareBuffers() {
   std::swap(outputs_, outputs);
 }
 
-/// The first bus takes the sound itself, the others the module's further inputs. A generator is handed no sound: its
-/// first input is one of the module's, too.
+/// Copies the audio for all input buses. The first bus gets `source`, the others get the module's further inputs.
+/// Generators have no `source`, so all their buses get inputs of the module.
 void TVanticWrapper::ReadInputs(const float* source, std::int32_t offset, std::int32_t frames) {
   const int buses = hosted_->Inputs.Count();
   const auto hostInputs = buses > (source ? 1 : 0) ? Request(HostRequest::CountIO, 0) : 0;
@@ -90,7 +90,7 @@ void TVanticWrapper::ReadInputs(const float* source, std::int32_t offset, std::i
   }
 }
 
-/// The first bus is the sound itself. The others are added to the module's further outputs, as far as it has them.
+/// Copies the first bus to `destination`, and adds the others to the module's further outputs if they exist.
 void TVanticWrapper::WriteOutputs(float* destination, std::int32_t offset, std::int32_t frames) {
   const int buses = hosted_->Outputs.Count();
   const auto hostOutputs = buses > 1 ? Request(HostRequest::CountIO, 1) : 1;
@@ -139,7 +139,7 @@ void TVanticWrapper::Render(const float* source, float* destination, std::int32_
     const std::int32_t count = std::min(most, frames - offset);
     hosted_->SetSongPosition(position_.Samples, false);
     ReadInputs(source, offset, count);
-    hosted_->Process(inputs_.Give(), outputs_.Give(), count);
+    hosted_->Process(inputs_.CopyPointers(), outputs_.CopyPointers(), count);
     WriteOutputs(destination, offset, count);
     AdvancePosition(count);
   }
@@ -162,8 +162,8 @@ void TVanticWrapper::AdvancePosition(std::int32_t frames) {
   position_.Quarters = position_.Quarters + quarters;
 }
 
-/// Not under the render lock: the host may wait for its audio thread.
-double TVanticWrapper::AskSongTime() {
+/// Returns milliseconds. Must be called without the render lock, because the host may wait for its audio thread.
+double TVanticWrapper::GetHostSongTime() {
   THostTime time{};
   Request(HostRequest::HostTime, 1, reinterpret_cast<std::int64_t>(&time));
   return time.Time;

@@ -4,8 +4,8 @@
 
 #include "wrapper/Wrapper.h"
 
-// Plug-ins of foreign formats play notes, so a voice is a note that starts and ends. What sounds after its end is the
-// plug-in's own business: the host gets the voice back with the end of the block.
+// Hosted plug-ins play notes, so a voice starts and ends one note. The host's voice is deleted at the end of the block
+// in which the note ended, even if the plug-in is still audible.
 
 namespace meshlo {
 
@@ -19,7 +19,7 @@ std::int64_t TVanticWrapper::StartVoice(TVoiceParams* params, std::int64_t hostV
   Voice voice;
   voice.HostVoice = hostVoice;
   constexpr float middleC = 60;
-  voice.Key = middleC + params->Final.Pitch / 100;  // the module may transpose
+  voice.Key = middleC + params->Final.Pitch / 100;  // includes the module's transposition
   voice.Channel = static_cast<std::uint8_t>(VoiceValue(hostVoice, VoiceQuery::Colour) & 15);
   voice.State = Voice::Sounding;
   auto place = std::ranges::find(voices_, Voice::Free, &Voice::State);
@@ -51,7 +51,7 @@ void TVanticWrapper::ReleaseVoice(std::int64_t handle) {
 void TVanticWrapper::KillVoice(std::int64_t handle) {
   if (handle < 0 || handle >= std::ssize(voices_)) return;
   ReleaseVoice(handle);
-  voices_[static_cast<std::size_t>(handle)].State = Voice::Free;  // the host forgets it by itself
+  voices_[static_cast<std::size_t>(handle)].State = Voice::Free;  // the host deletes its voice itself
 }
 
 void TVanticWrapper::EndVoices() {
