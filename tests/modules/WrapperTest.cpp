@@ -283,7 +283,7 @@ TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {
 }
 
 TEST_F(Wrapper, GivesPluginsThatAreCarelessWithBuffersRoom) {
-  probe_->Careless = true;
+  probe_->OverrunsBuffers = true;
   const auto plugin = Host(0);
   plugin->SetBlockSize(61);
   plugin->SetActive(true);
@@ -676,7 +676,7 @@ TEST_F(WrappedVst3, KeepsTheSettingsThatItRefusesAndThoseMadeMeanwhile) {
   TModularPlugin& first = Open(*plugin_, {ShareBytes(state.Take())});
   edit(first, 0.75f);
   auto project = Save(first);
-  vst3Probe_->MissingLevel = 0.75;
+  vst3Probe_->RefusedLevel = 0.75;
   TModularPlugin& without = Open(*plugin_, project);
   EXPECT_FALSE(owner_.Messages.empty());
   EXPECT_EQ(Save(without), project) << "nothing was made yet, and nothing copied";
@@ -689,7 +689,7 @@ TEST_F(WrappedVst3, KeepsTheSettingsThatItRefusesAndThoseMadeMeanwhile) {
   EXPECT_THAT(owner_.Messages, testing::IsEmpty()) << "said once";
   EXPECT_EQ(Save(still).size(), 2u);
 
-  vst3Probe_->MissingLevel = -1;
+  vst3Probe_->RefusedLevel = -1;
   const struct {
     std::int64_t Button;
     float Level;

@@ -328,12 +328,12 @@ TEST_F(ModulesTest, KeepsRefusedSettingsInTheProjectUntilTheyAreTaken) {
   };
   ASSERT_TRUE(AddFile("Probe", path, PluginKind::Vst3Effect));
   std::string project = saveWith(0.75f);
-  probe.MissingLevel = 0.75;
+  probe.RefusedLevel = 0.75;
   Load(project);
   project = saveWith(0.25f);
   Load(project);
   EXPECT_EQ(plugin()->GetParamValue(0), 0.25f);
-  probe.MissingLevel = -1;
+  probe.RefusedLevel = -1;
   Host.Ask = [](const std::string&, std::int64_t) { return MessageStyle::YesButton; };
   Load(project);
   EXPECT_EQ(plugin()->GetParamValue(0), 0.75f);

@@ -9,7 +9,7 @@ constinit thread_local std::size_t allocationCount = 0;
 extern "C" int __sanitizer_install_malloc_and_free_hooks(void (*allocated)(const volatile void*, std::size_t),
                                                          void (*freed)(const volatile void*));
 
-// The sanitizer compares each operator new with its delete, and has all of them.
+// The sanitizer defines all new and delete operators and checks that they match, so its hooks are used instead.
 [[gnu::constructor]] static void CountAllocationsOfTheSanitizer() {
   __sanitizer_install_malloc_and_free_hooks([](const volatile void*, std::size_t) { ++allocationCount; },
                                             [](const volatile void*) {});

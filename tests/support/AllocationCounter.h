@@ -4,10 +4,11 @@
 #include <cstddef>
 
 #ifdef __SANITIZE_ADDRESS__
-/// Calls of malloc by this thread: those of others are also what the C library needs to run them.
+/// Counts this thread's calls of malloc. Other threads are left out, because the C library allocates memory to run
+/// them.
 extern constinit thread_local std::size_t allocationCount;
 #else
-/// Calls of operator new by any thread. A program that reads it gets an operator that counts.
+/// Counts the calls of operator new in all threads. The operator is replaced only in programs that read this variable.
 extern std::atomic<std::size_t> allocationCount;
 #endif
 

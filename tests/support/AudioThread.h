@@ -5,7 +5,7 @@
 #include <thread>
 #include <utility>
 
-/// A thread that processes blocks as long as it lives.
+/// Processes blocks in a separate thread as long as the object exists.
 class AudioThread {
  public:
   explicit AudioThread(std::function<void()> block)
@@ -19,7 +19,7 @@ class AudioThread {
     stop_ = true;
     thread_.join();
   }
-  /// Waits for whole blocks that start from now on.
+  /// Waits until this many new blocks have been processed from beginning to end.
   void Await(int blocks) {
     const int end = Blocks + blocks + 1;
     while (Blocks < end) std::this_thread::yield();

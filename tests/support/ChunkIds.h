@@ -2,7 +2,7 @@
 
 #include "runtime/ChunkStream.h"
 
-/// The identifiers of the chunks from the stream's position to its end, as a reader is given them.
+/// Returns the IDs of all chunks from the stream's position to its end.
 inline std::vector<std::uint32_t> ChunkIds(meshlo::TStream& stream) {
   std::vector<std::uint32_t> ids;
   for (const auto ref = MakeChunkStreamRef(stream, meshlo::ChunkText::Ansi); ref.More();) {

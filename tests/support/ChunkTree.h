@@ -7,11 +7,11 @@
 
 #include "runtime/Streams.h"
 
-// Saved states, taken apart and put together again.
+// Splits saved states into chunks, and puts chunks together again.
 
 namespace state {
 
-/// A chunk, or a block of chunks.
+/// A chunk with either data or further chunks.
 struct ChunkTree {
   std::uint32_t ID = 0;
   std::vector<std::byte> Data;

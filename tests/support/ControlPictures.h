@@ -5,10 +5,11 @@
 
 namespace meshlo::testing {
 
-/// Pictures of controls at the scale that the test is run for, for people to look at.
+/// Draws pictures of controls for visual inspection, at the scale that is the test's parameter.
 class ControlPictures : public ToolkitTest, public ::testing::WithParamInterface<float> {
  protected:
-  /// A control of this size at 96 pixels per inch, in the middle of a cell. `prepare(control)` gives it its look.
+  /// Draws a control into the next cell. `size` is in pixels at 96 pixels per inch. `prepare(control)` sets its
+  /// properties.
   template <class T, class Prepare>
   void Cell(Sheet& sheet, StringView caption, TPoint size, Prepare prepare) {
     sheet.Cell(caption, [&](TDIB& image, const TRect& area) {

@@ -9,10 +9,11 @@
 
 namespace meshlo::testing {
 
-/// Opens modal dialogs and uses them.
+/// Opens modal dialogs and operates them.
 class DialogTest : public ToolkitTest {
  protected:
-  /// `open` returns when the dialog was closed, which happens after `use` at the latest.
+  /// Calls `open`, which shows a modal dialog, and then `use` while the dialog is open. Closes the dialog if `use` does
+  /// not.
   template <class Dialog>
   void Use(const std::function<void(Dialog&)>& use, const std::function<void()>& open) {
     bool used = false;
@@ -31,7 +32,7 @@ class DialogTest : public ToolkitTest {
     EXPECT_TRUE(used);
   }
 
-  /// In the middle of a control of the dialog.
+  /// Clicks the middle of a control in the dialog.
   static void Press(TCustomForm& dialog, TControl* control, int button = 0) {
     const TPoint screen = control->ClientToScreen({control->Width() / 2, control->Height() / 2});
     const TPoint point = dialog.ScreenToClient(screen);
@@ -39,7 +40,7 @@ class DialogTest : public ToolkitTest {
   }
 };
 
-/// At the pixels per inch that are the test's parameter.
+/// Runs at the resolution that is the test's parameter, in pixels per inch.
 class ScaledDialogTest : public DialogTest, public ::testing::WithParamInterface<int> {
  protected:
   void SetUp() override {
@@ -50,7 +51,7 @@ class ScaledDialogTest : public DialogTest, public ::testing::WithParamInterface
     DefaultDispMetrics->SetSinglePPI(96);
     DialogTest::TearDown();
   }
-  /// For people to look at.
+  /// Saves a picture of the dialog for visual inspection.
   static void Save(TWinControl& dialog, const std::string& name) {
     const auto image = TDIB::CreateDIB(dialog.Width(), dialog.Height());
     PaintHostToDIB(&dialog, *image, 0, 0);

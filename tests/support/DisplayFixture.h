@@ -7,8 +7,8 @@
 
 namespace meshlo::testing {
 
-/// A fixture whose windows stand on a real X server. Run by itself only: a process keeps to the display that it began
-/// with.
+/// Shows the fixture's windows on a real X server. Such tests are skipped unless they run alone, because a process
+/// cannot change its display later.
 template <class Base>
 class Displayed : public Base {
  protected:

@@ -8,7 +8,7 @@
 
 namespace meshlo::testing {
 
-/// Only keeps its size.
+/// An editor that only stores its size.
 class FakeEditor final : public TBaseAudioPluginEditor {
  public:
   TPoint Size{300, 200};
@@ -24,7 +24,7 @@ class FakeEditor final : public TBaseAudioPluginEditor {
   }
 };
 
-/// What the window of a plug-in asks, with a sample of its own.
+/// Replaces the module behind a plug-in window. It has a real sample.
 class FakeModule final : public TPluginFormCallbackIntf {
  public:
   std::vector<String> Programs;

@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// Opens the editor as long as it is visible, as the real window does.
+/// Replaces the window of a plug-in. Like the real one, it keeps the editor open as long as it is visible.
 class FakeWindow final : public TPluginWindow {
  public:
   static inline FakeWindow* Last = nullptr;

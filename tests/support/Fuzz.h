@@ -15,12 +15,12 @@
 
 #include "runtime/Exceptions.h"
 
-// Tests with chance: damaged data for the readers of files and states, windows that are used at random. They run
-// a moment with the others; MESHLO_FUZZ_SECONDS gives each more time, best in a build with the address sanitizer.
+// Random tests: readers of files and states get damaged data, and windows get random input. Each test runs for half a
+// second, or for MESHLO_FUZZ_SECONDS. Longer runs find most in a build with the address sanitizer.
 
 using Bytes = std::vector<std::byte>;
 
-/// Changes, cuts, repeats and swaps bytes, with a liking for the values at which sizes overflow.
+/// Changes, inserts and removes random bytes. Some of the new values are those at which sizes overflow.
 class Mutator {
  public:
   explicit Mutator(unsigned seed) : random_(seed) {}
@@ -57,7 +57,8 @@ class Mutator {
   std::minstd_rand random_;
 };
 
-/// Calls it with new seeds until the time is up, and as often as is asked for, or until something fails.
+/// Calls `once` with new seeds until the time is up and it has been called at least `least` times, or until a check
+/// fails.
 inline void ForSeeds(unsigned least, const std::function<void(unsigned seed)>& once) {
   const char* seconds = std::getenv("MESHLO_FUZZ_SECONDS");
   const auto end =
@@ -67,7 +68,7 @@ inline void ForSeeds(unsigned least, const std::function<void(unsigned seed)>& o
   testing::Test::RecordProperty("rounds", static_cast<int>(seed));
 }
 
-/// The same for readers, which may refuse what they get.
+/// Tests a reader in the same way. It may reject the data with an Exception.
 inline void FuzzFor(const std::function<void(unsigned seed)>& once) {
   ForSeeds(0, [&](unsigned seed) {
     try {

@@ -7,7 +7,8 @@
 
 #include "graph/ModularMap.h"
 
-/// A module with stereo audio ports, whose work is a function. Without one it copies its first input to all outputs.
+/// A module with stereo audio ports, which calls `Work` for each block. Without `Work`, it copies its first input to
+/// all outputs.
 class TestModule : public meshlo::TModularModule {
  public:
   std::function<void(TestModule&, std::uint32_t frames)> Work;
@@ -37,7 +38,7 @@ class TestModule : public meshlo::TModularModule {
   meshlo::TModularOutput& Out(std::size_t index = 0) { return *AllOutputs.at(index); }
 };
 
-/// A graph with one host input and one host output, fed and read as its owner does.
+/// A graph with one host input and one host output, which the test fills and reads.
 class TestGraph {
  public:
   meshlo::TModularMap Map;
@@ -58,7 +59,7 @@ class TestGraph {
     return static_cast<TestModule&>(*Map.AddModule(std::move(module)));
   }
 
-  /// One block of frames with the same value left and right. Returns what the host's left channel gets.
+  /// Processes one block in which both channels have the given samples. Returns the left channel of the host output.
   std::vector<float> Process(const std::vector<float>& samples) {
     const std::scoped_lock hold(Map.Lock());
     for (std::size_t i = 0; i < samples.size(); ++i) {

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-/// Two upper-case digits for each byte.
+/// Returns two upper-case digits per byte.
 inline std::string ToHex(std::span<const std::byte> bytes) {
   std::string digits;
   for (const std::byte byte : bytes) {

@@ -5,7 +5,7 @@
 
 #include "support/TemporaryFolder.h"
 
-/// A home folder of its own, so that nothing is read from or written to the user's, and the settings store is empty.
+/// Sets HOME to a new, empty folder, so that tests start without settings and leave the user's files alone.
 class HomeFolder : public TemporaryFolder {
  public:
   HomeFolder() { ::setenv("HOME", Path().c_str(), 1); }

@@ -10,15 +10,15 @@
 #include "support/Paths.h"
 #include "support/RunProgram.h"
 
-/// Writes a sound file at 44100 Hz in the form that its extension names: 441 Hz at half level in the first channel, at
-/// a quarter in the second.
+/// Writes a sound file at 44100 Hz, in the format of its file extension. It contains a tone of 441 Hz, at half level in
+/// the first channel and at a quarter in the second.
 inline void MakeSound(const std::string& file, int channels, int frames, const std::string& title = "") {
   const std::string command = Quoted(BinDir() + "/make-sound") + " " + Quoted(file) + " " + std::to_string(channels) +
                               " " + std::to_string(frames) + (title.empty() ? "" : " " + Quoted(title));
   ASSERT_EQ(RunProgram(command).Code, 0) << file;
 }
 
-/// How loud that tone is in the first of some interleaved channels.
+/// Returns the level of that tone in the first of several interleaved channels.
 inline double ToneLevel(std::span<const float> values, std::size_t channels) {
   double sine = 0, cosine = 0;
   for (std::size_t i = 0; i < values.size(); i += channels) {

@@ -8,7 +8,7 @@
 
 namespace meshlo::testing {
 
-/// Opens self-drawn menus and uses them.
+/// Opens self-drawn menus and operates them.
 class MenuTest : public ToolkitTest {
  protected:
   void SetUp() override {
@@ -16,7 +16,7 @@ class MenuTest : public ToolkitTest {
     Menu = New<TQuickPopupMenu>(Form);
   }
 
-  /// The menu runs a loop of its own: `use` is called inside it. What is open then is closed.
+  /// Opens the menu, calls `use` while it is open, and closes it.
   void Open(const std::function<void()>& use, TPoint at = {200, 150}, TMenuItem* item = nullptr) {
     MainQueue::Queue([&] {
       Settle();
@@ -24,7 +24,7 @@ class MenuTest : public ToolkitTest {
       CloseActiveQuickMenu();
     });
     Menu->PopupEx(at.X, at.Y, nullptr, item);
-    Settle();  // the chosen item is clicked
+    Settle();  // the click of the chosen item is handled here
   }
 
   TQuickMenuItem* AddItem(StringView caption, TMenuItem* parent = nullptr, const TNotifyEvent& onClick = {}) {
@@ -32,13 +32,13 @@ class MenuTest : public ToolkitTest {
   }
 
   TQuickPopupMenuWindow* Top() { return Menu->Windows().empty() ? nullptr : Menu->Windows().back(); }
-  /// Where an entry is shown on the screen.
+  /// Returns a point inside an entry, in screen coordinates.
   TPoint PointOf(TQuickPopupMenuWindow* window, int index) {
     const TRect rect = window->ItemRectOnScreen(index);
     return {rect.Left + 20, (rect.Top + rect.Bottom) / 2};
   }
 
-  /// All windows of the menu as they lie on the screen.
+  /// Draws all windows of the menu that are in this area of the screen.
   Owned<TDIB> Picture(const TRect& area, TPixel ground = 0xFF2B3036) {
     auto image = TDIB::CreateDIB(area.Width(), area.Height());
     image->FillRectAlpha(image->BoundsRect(), ground);

@@ -9,7 +9,7 @@
 #include "modules/ModularPlugin.h"
 #include "support/Paths.h"
 
-/// The owner of hosted modules: it answers nothing and writes down what matters to tests.
+/// An owner of hosted modules. It records what tests check, and ignores most other calls.
 class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
  public:
   using String = meshlo::String;
@@ -21,7 +21,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   std::vector<std::pair<int, float>> ParamChanges;
   std::vector<int> LinkedParams;
   std::vector<std::uint32_t> Changes;
-  int Button = 0;  // that the user presses in message boxes
+  int Button = 0;  // the button that the user presses in message boxes
   int EditorsOpened = 0;
   meshlo::host::HostObject Host;
 
@@ -64,13 +64,13 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   std::atomic<std::uint64_t> lastId_ = 0;
 };
 
-/// One of the native test plug-ins.
+/// Returns the record of a native test plug-in.
 inline meshlo::TPluginRecord TestPluginRecord(const std::string& name, std::int32_t kind = 2) {
   const std::string path = TestPluginFile(name);
   return meshlo::MakePluginRecord(kind, meshlo::ToUtf16(name), meshlo::ToUtf16(path));
 }
 
-/// Loads it into the graph and switches it on. nullptr when that fails.
+/// Loads a plug-in as a module of the graph and activates it. Returns nullptr if loading fails.
 inline meshlo::TModularPlugin* AddHostedModule(meshlo::TModularMap& map, ModuleOwner& owner,
                                                const meshlo::TLoadPluginRec& request) {
   auto module = std::make_unique<meshlo::TModularPlugin>(&map, owner);

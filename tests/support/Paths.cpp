@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-// The definitions are given to this file only: every other test object then is the same in any folder, and cached.
+// Only this file is compiled with the paths. All other test objects are the same in every clone, so they can be cached.
 std::string SourceDir() { return MESHLO_SOURCE_DIR; }
 std::string BinDir() { return MESHLO_BIN_DIR; }
 std::string AppDir() { return MESHLO_APP_DIR; }

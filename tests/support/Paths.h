@@ -2,7 +2,7 @@
 
 #include <string>
 
-// Where the build put things. Every path is absolute, without a slash at its end.
+// Paths in this build. All of them are absolute, without a slash at the end.
 std::string SourceDir();       // the repository
 std::string BinDir();          // meshlo-host and other programs
 std::string AppDir();          // the host's application folder
@@ -10,9 +10,9 @@ std::string SharedDir();       // the bundle's libraries
 std::string PluginsDir();      // native plug-ins: Effects/NAME/, Generators/NAME/
 std::string TestPluginsDir();  // small plug-ins that the tests host
 
-/// The library of one of them.
+/// Returns the library of a test plug-in.
 std::string TestPluginFile(const std::string& name);
 
-/// Debian 13 has another version of LSP's plug-ins than Debian 12: in another folder, and with larger windows.
+/// Returns whether the LSP plug-ins are those of Debian 13. They are in another folder and have larger windows.
 bool IsLspOfDebian13();
 std::string LspPluginFile(const std::string& name);

@@ -8,7 +8,7 @@
 
 #include "host/HostObject.h"
 
-/// A host that keeps a line for each call of the plug-in, as the host program logs them.
+/// A host that records each call of the plug-in as a line of text, in the same format as the host program's log.
 class RecordingHost : public meshlo::host::HostObject {
  public:
   RecordingHost() {
@@ -18,7 +18,7 @@ class RecordingHost : public meshlo::host::HostObject {
     };
   }
 
-  /// The calls that begin with the text, since the last call of Forget.
+  /// Returns the recorded calls that begin with `start`. Forget deletes earlier ones.
   std::vector<std::string> Calls(std::string_view start = {}) const {
     const std::scoped_lock lock(lock_);
     std::vector<std::string> found;

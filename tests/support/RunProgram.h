@@ -6,11 +6,11 @@
 #include <string>
 
 struct ProgramOutcome {
-  int Code = -1;       // of its end; -1 when a signal ended it
+  int Code = -1;       // the exit code, or -1 if a signal ended the program
   std::string Output;  // standard output
 };
 
-/// A path as one word of the shell.
+/// Quotes a path for the shell.
 inline std::string Quoted(const std::string& path) {
   std::string word = "'";
   for (const char letter : path) {
@@ -23,7 +23,7 @@ inline std::string Quoted(const std::string& path) {
   return word + "'";
 }
 
-/// Runs a command line of the shell.
+/// Runs a shell command and waits for it.
 inline ProgramOutcome RunProgram(const std::string& command) {
   ProgramOutcome outcome;
   std::FILE* pipe = ::popen(command.c_str(), "re");

@@ -1,6 +1,6 @@
 #pragma once
 
-/// Whether a sanitizer slows the program down: measured times mean nothing then.
+/// Whether a sanitizer is active. The program is then slow, so measured times are meaningless.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 inline constexpr bool IsSanitized = true;
 #else

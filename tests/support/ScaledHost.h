@@ -7,7 +7,7 @@
 
 namespace meshlo::testing {
 
-/// A host at the scale that is the test's parameter, and pictures of it for people to look at.
+/// A paint host at the scale that is the test's parameter, with pictures of it for visual inspection.
 class ScaledHostTest : public ToolkitTest, public ::testing::WithParamInterface<float> {
  protected:
   void SetUp() override {
@@ -19,7 +19,7 @@ class ScaledHostTest : public ToolkitTest, public ::testing::WithParamInterface<
   int S(double length) const { return metrics_.ScaleFloor(static_cast<float>(length)); }
   TRect S(const TRect& r) const { return {S(r.Left), S(r.Top), S(r.Right), S(r.Bottom)}; }
 
-  /// The size without the scale.
+  /// Saves a picture of the host, whose size is given without the scale.
   void Save(const char* name, int width, int height) {
     const auto image = TDIB::CreateDIB(S(width), S(height));
     image->FillRectAlpha(image->BoundsRect(), 0xFF303840);

@@ -15,8 +15,8 @@ namespace meshlo::testing {
 
 constexpr TPixel Paper = 0xFF2B3036;
 
-/// A picture for people to look at: cells with a caption each, filled from left to right. Checks that each shows
-/// something.
+/// A picture for visual inspection. It consists of cells with captions, filled from left to right. A check fails if a
+/// cell stays empty.
 class Sheet {
  public:
   Sheet(const char* name, float scale, int columns, int cellWidth, int cellHeight, int cells)
@@ -37,7 +37,7 @@ class Sheet {
   int S(float length) const { return metrics_.ScaleFloor(length); }
   TDispMetrics& Metrics() { return metrics_; }
 
-  /// `draw(image, area)` gets the cell without its caption.
+  /// Fills the next cell. `draw(image, area)` gets the cell's area without the caption.
   template <class Draw>
   void Cell(StringView caption, Draw draw) {
     const int left = S(count_ % columns_ * width_), top = S(count_ / columns_ * height_);

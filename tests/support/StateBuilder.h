@@ -7,7 +7,7 @@
 
 #include "runtime/Text.h"
 
-// Saved states, put together byte by byte.
+// Builds saved states byte by byte.
 
 namespace state {
 
@@ -27,7 +27,7 @@ inline std::string Utf16(meshlo::StringView text) {
 inline std::string Chunk(std::uint32_t id, std::string_view data = {}) {
   return Number(id) + Number(static_cast<std::int64_t>(data.size())) + std::string(data);
 }
-/// A chunk whose header lies about its size.
+/// Returns a chunk whose header contains a wrong size.
 inline std::string DamagedChunk(std::uint32_t id, std::int64_t size, std::string_view data = {}) {
   return Number(id) + Number(size) + std::string(data);
 }

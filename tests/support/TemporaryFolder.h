@@ -8,7 +8,7 @@
 
 #include "runtime/Text.h"
 
-/// An empty folder that lives as long as the object.
+/// A new, empty folder, which is deleted with the object.
 class TemporaryFolder {
  public:
   TemporaryFolder() {
@@ -26,7 +26,7 @@ class TemporaryFolder {
   meshlo::String File(meshlo::StringView name) const {
     return meshlo::ToUtf16(path_.string()) + u"/" + meshlo::String(name);
   }
-  /// Entries directly in the folder.
+  /// Returns the number of files and folders directly in this folder.
   std::size_t Count() const {
     return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator(path_), {}));
   }

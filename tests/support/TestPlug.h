@@ -11,11 +11,12 @@
 
 #include "vantic/VanticPlug.h"
 
-// What the native test plug-ins share. Nothing here links the program: they stand for plug-ins that others build.
+// The common parts of the native test plug-ins. Like plug-ins from other developers, they are not linked with any
+// library of the program.
 
 #define TEST_PLUGIN_EXPORT extern "C" __attribute__((visibility("default")))
 
-/// Keeps parameters, saves them, and does nothing else. Integer parameters use the wide scale.
+/// A plug-in that has parameters and saves them, but does nothing else. Integer parameters use the wide scale.
 class TestPlug : public meshlo::TVanticPlug {
  public:
   static constexpr std::int32_t FloatBits(float value) { return std::bit_cast<std::int32_t>(value); }
@@ -24,7 +25,7 @@ class TestPlug : public meshlo::TVanticPlug {
     const char* Name;
     std::int32_t Minimum;
     std::int32_t Maximum;
-    std::int32_t Value;  // the default; float parameters keep their bits here
+    std::int32_t Value;  // the current value; for float parameters, its bits
     bool IsFloat = false;
   };
 
@@ -111,7 +112,7 @@ class TestPlug : public meshlo::TVanticPlug {
 
  protected:
   virtual void ParamChanged(std::int32_t /*index*/) {}
-  /// Blocks read the values while other threads set them.
+  /// Access is atomic, because other threads may set parameters while a block is processed.
   std::int32_t Int(std::size_t index) const { return std::atomic_ref(params_[index].Value); }
   float Float(std::size_t index) const { return std::bit_cast<float>(Int(index)); }
 
@@ -120,7 +121,7 @@ class TestPlug : public meshlo::TVanticPlug {
   std::int32_t sampleRate_ = 44100;
 
  private:
-  /// Stored values may be damaged.
+  /// Limits a value from a saved state, which may be damaged.
   static std::int32_t Clamped(const Param& param, std::int32_t value) {
     if (!param.IsFloat) return std::clamp(value, param.Minimum, param.Maximum);
     return FloatBits(std::fmin(std::fmax(std::bit_cast<float>(value), 0.0f), 1.0f));
@@ -129,7 +130,7 @@ class TestPlug : public meshlo::TVanticPlug {
   std::span<Param> params_;
 };
 
-/// The exports of a plug-in.
+/// Defines the functions that a native plug-in exports.
 #define TEST_PLUGIN(Class)                                                                                      \
   TEST_PLUGIN_EXPORT void SetExternalAppHandle(void*) {}                                                        \
   TEST_PLUGIN_EXPORT meshlo::TVanticPlug* CreatePlugInstance(meshlo::TVanticPlugHost* host, std::int64_t tag) { \

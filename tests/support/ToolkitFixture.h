@@ -11,7 +11,7 @@
 
 namespace meshlo::testing {
 
-/// A window whose content is a paint host for self-drawn controls.
+/// Shows a form that contains a paint host for self-drawn controls.
 class ToolkitTest : public WindowTest {
  protected:
   void SetUp() override {
@@ -41,20 +41,20 @@ class ToolkitTest : public WindowTest {
     control->SetParent(parent ? parent : Host);
     return control;
   }
-  /// Until everything is painted.
+  /// Runs the event loop until everything is painted.
   void Settle() {
     RunFor(std::chrono::milliseconds(20));
     if (Form) Form->Update();
   }
 
-  /// What the host shows at a point.
+  /// Returns the host's colour at a point.
   TPixel PixelAt(int x, int y) {
     const auto image = TDIB::CreateDIB(Host->Width(), Host->Height());
     PaintHostToDIB(Host, *image, 0, 0);
     return image->GetPixel(x, y);
   }
 
-  /// Whether painting what changed gave the same window as painting all of it. Something opaque has to fill the host.
+  /// Returns whether the window looks as it would after a full repaint. The host must be filled with opaque controls.
   bool ShowsNothingStale() {
     const TemporaryFolder folder;
     const String file = folder.File(u"window.png");

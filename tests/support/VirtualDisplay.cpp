@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int FirstKey = 8;  // evdev's 0, as X counts
+constexpr int FirstKey = 8;  // added to the key codes of evdev
 
 Display* Connection() {
   static Display* display = XOpenDisplay(nullptr);
@@ -62,8 +62,8 @@ void GiveSelection(const XSelectionRequestEvent& request, const std::string& tex
 
 }  // namespace
 
-/// Asked by the leak check, where the tests are built with it: the desktop's message bus keeps its connection, and the
-/// library that finds fonts its settings.
+/// Called by the leak checker in builds with the address sanitizer. These libraries keep their connection to the
+/// desktop's message bus, and their font settings, until the process exits.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
   return "leak:libdbus-1\nleak:libfontconfig";
 }
@@ -83,7 +83,7 @@ bool StartVirtualDisplay() {
     _exit(127);
   }
   close(numberPipe[1]);
-  // The server writes its number once it can be reached.
+  // The server writes its display number once it accepts connections.
   std::string number;
   for (char digit; read(numberPipe[0], &digit, 1) == 1 && digit != '\n';) number += digit;
   close(numberPipe[0]);
@@ -142,7 +142,7 @@ void OpenPanel(int height) {
     XChangeProperty(Connection(), window, XInternAtom(Connection(), name, False), type, 32, PropModeReplace,
                     reinterpret_cast<const unsigned char*>(std::data(values)), static_cast<int>(std::size(values)));
   };
-  const long room[12] = {0, 0, 0, height, 0, 0, 0, 0, 0, 0, 0, 99};  // below the first 100 columns
+  const long room[12] = {0, 0, 0, height, 0, 0, 0, 0, 0, 0, 0, 99};  // reserved below the first 100 columns
   set(panel, "_NET_WM_STRUT_PARTIAL", XA_CARDINAL, room);
   set(root, "_NET_CLIENT_LIST", XA_WINDOW, std::array{panel});
   XSync(Connection(), False);
@@ -231,8 +231,8 @@ int CountForeignKeys() {
 
 void SendPointer(PointerEvent kind, int x, int y) {
   static XEvent event;
-  static int left, top;                  // of the window, as the press found it
-  XButtonEvent& button = event.xbutton;  // a motion has its members at the same places
+  static int left, top;                  // the position of the window at the press
+  XButtonEvent& button = event.xbutton;  // XMotionEvent has the same layout
   const bool press = kind == PointerEvent::Press, move = kind == PointerEvent::Move;
   if (press) {
     button.display = Connection();
@@ -253,7 +253,7 @@ void SendPointer(PointerEvent kind, int x, int y) {
   XSync(Connection(), False);
 }
 
-/// As from a mouse or keyboard: the server decides who gets it.
+/// Simulates an event of the mouse or keyboard. The X server chooses the window that receives it.
 static void UseDevice(std::uint8_t kind, std::uint8_t detail, int x = 0, int y = 0) {
   struct FakeInput {
     std::uint8_t Extension, Opcode;
@@ -274,7 +274,7 @@ static void UseDevice(std::uint8_t kind, std::uint8_t detail, int x = 0, int y =
   input.Detail = detail;
   input.X = static_cast<std::int16_t>(x);
   input.Y = static_cast<std::int16_t>(y);
-  iovec parts[4] = {{}, {}, {&input, sizeof input}, {nullptr, 0}};  // the first two are the library's
+  iovec parts[4] = {{}, {}, {&input, sizeof input}, {nullptr, 0}};  // the first two are reserved for xcb
   xcb_send_request(connection, 0, parts + 2, &request);
   xcb_flush(connection);
 }
@@ -327,6 +327,6 @@ void ChangeKey(int code, const char* symbol) {
 }
 
 void MakeX11Error() {
-  XMapWindow(Connection(), ~0u >> 4);  // there is none
+  XMapWindow(Connection(), ~0u >> 4);  // a window that does not exist
   XSync(Connection(), False);
 }

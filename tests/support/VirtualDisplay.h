@@ -4,48 +4,49 @@
 #include <string>
 #include <thread>
 
-/// Starts an X server without a screen, which ends with this process. Call it before the bridge is bound: the process
-/// then shows real windows there. False when there is no such server.
+/// Starts an X server without a monitor, which exits with this process. Must be called before the window library is
+/// bound, so that its windows open there. Returns false if the server cannot be started.
 bool StartVirtualDisplay();
 
-/// What the desktop's settings say, 96 being the usual. Before the bridge is bound.
+/// Sets the resolution in the desktop's settings, which is normally 96. Must be called before the window library is
+/// bound.
 void SetDotsPerInch(int value);
 
-/// What the screen shows there, as 0xRRGGBB.
+/// Returns the colour of the screen at a point, as 0xRRGGBB.
 std::uint32_t ScreenPixel(int x, int y);
-/// A window of another program, as it were, that fills its parent's top left corner with one colour.
+/// Opens a window like one of another program, in the top left corner of `parent`. It is filled with one colour.
 void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb);
-/// A dialog of such a program at a point of the screen. It names the innermost window of another point as its owner.
+/// Opens a dialog like one of another program. Its owner is the innermost window at the second point of the screen.
 void OpenForeignDialog(int x, int y, int ownerX, int ownerY);
-/// A panel at the bottom of the screen that a window manager knows of.
+/// Announces a panel at the bottom of the screen, as a window manager does.
 void OpenPanel(int height);
-/// Whether the window that shows at one point names that of another one as its owner, with all inside: a window manager
-/// knows no others.
+/// Returns whether the top-level window at the first point is owned by the top-level window at the second point. Window
+/// managers only know top-level windows.
 bool WindowBelongsTo(int x, int y, int ownerX, int ownerY);
-/// Whether the window that shows there says of itself that it is a tool.
+/// Returns whether the window at a point has the type of a utility window.
 bool IsUtilityWindow(int x, int y);
-/// The least height that a window manager may give to the window that shows there.
+/// Returns the minimum height that the window at a point has requested from the window manager.
 int LeastHeightOfWindow(int x, int y);
-/// Gives the keyboard to the window that shows there, as a window manager does when the user clicks on it.
+/// Gives the keyboard focus to the window at a point, as a window manager does when the user clicks there.
 void FocusWindowAt(int x, int y);
-/// Drags a file to a point of the screen, as another program does, for as long as the answer lives.
+/// Drags a file to a point of the screen, as another program does. The drag ends when the returned thread is destroyed.
 std::jthread DropFile(const std::string& uri, int x, int y);
-/// What was dropped on such a window since the last call.
+/// Returns the files that were dropped on foreign windows since the last call.
 std::string TakeDroppedFiles();
-/// How often a key was pressed for such windows since the last call.
+/// Returns the number of key presses in foreign windows since the last call.
 int CountForeignKeys();
 enum class PointerEvent { Press, Move, Release };
-/// What the left button does at a point of the screen, as from a mouse that is faster than the
-/// program: the events count from where the window was at the press.
+/// Sends an event of the left mouse button at a point of the screen. Its window coordinates are relative to the
+/// window's position at the press, as if the program had not moved the window since.
 void SendPointer(PointerEvent kind, int x, int y);
-/// Moves the mouse there and uses its left button. The server decides who gets that.
+/// Moves the mouse to a point and uses its left button. The X server chooses the window that receives the events.
 void UseMouse(PointerEvent kind, int x, int y);
 void ClickWithMouse(int x, int y);
-/// A key press and release for the window that has the keyboard. The code is that of evdev (30 is A).
+/// Sends a key press and release to the window with the keyboard focus. Key codes are those of evdev (30 is A).
 void PressKey(int code, bool control = false);
-/// The same from the keyboard: the server decides who gets it.
+/// Presses and releases a key of the keyboard. The X server chooses the window that receives the events.
 void TypeKey(int code, bool control = false);
-/// What the key does from now on, such as "Escape" or "dead_acute", which only begins a character.
+/// Changes the symbol of a key, for example to "Escape", or to "dead_acute", which waits for a second key.
 void ChangeKey(int code, const char* symbol);
-/// An error of this process, which its error handler hears of. Xlib's own ends the process.
+/// Causes an X11 error in this process. Xlib's own error handler would exit the process.
 void MakeX11Error();

@@ -4,7 +4,7 @@
 
 #include "host/WavFile.h"
 
-/// The stereo frames of a whole file, left and right in turn.
+/// Returns all stereo frames of a file, with interleaved channels.
 inline std::vector<float> ReadSamples(meshlo::StringView path) {
   meshlo::host::WavReader file(meshlo::ToUtf8(path));
   std::vector<float> samples(2 * static_cast<std::size_t>(file.Frames()));

@@ -15,13 +15,13 @@
 
 namespace meshlo::testing {
 
-/// Runs the window framework for the time of a test, and uses its windows as a person would.
+/// Runs the window framework during a test, and simulates user input.
 class WindowTest : public ::testing::Test {
  protected:
   void SetUp() override { ASSERT_TRUE(StartWindowFramework()); }
   void TearDown() override { EndWindowFramework(); }
 
-  /// Runs the run loop until the condition holds; false after twenty seconds.
+  /// Runs the event loop until the condition holds. Returns false after twenty seconds.
   static bool RunUntil(const std::function<bool()>& condition) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
     while (!condition()) {
@@ -31,14 +31,14 @@ class WindowTest : public ::testing::Test {
     }
     return true;
   }
-  /// Once round at least.
+  /// Runs the event loop for this time, and at least once.
   static void RunFor(std::chrono::milliseconds time) {
     const auto end = std::chrono::steady_clock::now() + time;
     bool ran = false;
     RunUntil([&] { return std::exchange(ran, true) && std::chrono::steady_clock::now() >= end; });
   }
 
-  /// A borderless form that is shown.
+  /// Creates and shows a borderless form.
   static TForm* ShowForm(const TRect& bounds) {
     auto* form = NewBy<TForm>(&TForm::CreateNew, nullptr);
     form->SetBorderStyle(bsNone);
@@ -47,7 +47,7 @@ class WindowTest : public ::testing::Test {
     return form;
   }
 
-  /// All points are the form's client coordinates. The answer is whether somebody consumed the event.
+  /// Sends a mouse event to a point in the form's client coordinates. Returns whether the event was handled.
   static bool Mouse(TCustomForm* form, std::int64_t action, int x, int y, int button = 0, std::uint64_t flags = 0,
                     int clicks = 1) {
     BridgeInput input;

@@ -31,7 +31,7 @@ Sound Noise(std::size_t count) {
   return noise;
 }
 
-/// A plug-in of either VST format: as a TBaseAudioPlugin, or as a TVanticPlugin, the wrapper with the plug-in in it.
+/// A VST plug-in, hosted either directly as a TBaseAudioPlugin, or inside the wrapper as a TVanticPlugin.
 template <class Plugin>
 class Instance {
  public:
@@ -68,7 +68,7 @@ class Instance {
     plugin_->SaveRestoreState(state, false);
   }
 
-  /// The answer to noise and one note.
+  /// Returns the plug-in's output for noise and one note.
   Sound Render() {
     plugin_->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
     const Sound sound = Render(Noise(Frames * 2 * Blocks));
@@ -79,7 +79,7 @@ class Instance {
 
  private:
   Sound Render(const Sound& source) {
-    // The wrapper takes stereo frames for each bus, the formats' classes a buffer for each channel.
+    // The wrapper needs one buffer of stereo frames per bus. The format classes need one buffer per channel.
     const auto buffers = [this](bool input) {
       int count;
       if constexpr (IsWrapped) {
@@ -111,7 +111,7 @@ class Instance {
   std::unique_ptr<Plugin> plugin_;
 };
 
-/// 0 for the same sound.
+/// Returns the relative difference between two sounds, 0 if they are equal.
 double Difference(const Sound& a, const Sound& b) {
   if (a.size() != b.size()) return 1;
   double difference = 0, power = 1e-9;
@@ -122,14 +122,15 @@ double Difference(const Sound& a, const Sound& b) {
   return std::sqrt(difference / power);
 }
 
-/// `again` is another sound of the restored state: noise and random delays make the two differ, too.
+/// `again` is the output of a second restored instance. Plug-ins with noise or random delays sound different each time,
+/// so the difference between the two restored instances is tolerated.
 std::string Compare(const Sound& original, const Sound& restored, const Sound& again) {
   for (const float value : restored) {
-    if (!std::isfinite(value)) return "renders what is no number";
+    if (!std::isfinite(value)) return "renders NaN or infinity";
   }
   const double difference = Difference(original, restored);
   if (difference <= SameSound + 2 * Difference(restored, again)) return {};
-  return "sounds otherwise once restored, by " + std::to_string(difference);
+  return "sounds different once restored, by " + std::to_string(difference);
 }
 
 template <class Plugin>
@@ -141,14 +142,15 @@ std::string CheckInstances(std::int32_t kind, const String& path, const std::vec
   for (int i = 0; i < first->ParamCount; i += 3) {
     first->SetParamValue(i, 0.5f * first->GetParamValue(i) + 0.2f, false, false);
   }
-  if (!isWrapped) {  // whose state is the plug-in's own, and plug-ins get values with a block
+  // Without the wrapper, only the plug-in's own state is saved, and plug-ins accept new values only with a block.
+  if (!isWrapped) {
     for (auto* instance : {&first, &second, &third}) instance->RenderSilence();
   }
   first->Idle();
   const std::vector<std::byte> state = first.Save();
   second.Load(state);
   third.Load(state);
-  // The wrapper keeps the values beside the plug-in's own state, which may round them.
+  // The wrapper saves parameter values beside the plug-in's own state, which may round them.
   for (int i = 0; isWrapped && i < first->ParamCount; ++i) {
     if (isReadOnly[static_cast<std::size_t>(i)]) continue;
     if (std::abs(first->GetParamValue(i) - second->GetParamValue(i)) > 1e-3f) {
@@ -156,7 +158,7 @@ std::string CheckInstances(std::int32_t kind, const String& path, const std::vec
              std::to_string(second->GetParamValue(i)) + ", not " + std::to_string(first->GetParamValue(i));
     }
   }
-  for (auto* instance : {&first, &second, &third}) instance->Render();  // until changes have faded in
+  for (auto* instance : {&first, &second, &third}) instance->Render();  // until parameter changes have faded in
   const Sound original = first.Render(), restored = second.Render(), again = third.Render();
   for (auto* instance : {&first, &second, &third}) {
     if (!instance->IsValid()) return "fails: " + instance->Failure();
@@ -177,7 +179,7 @@ std::string CheckInHostProgram(const TemporaryFolder& folder, const std::string&
                                               Quoted(file(u"saved")) + " --out " + Quoted(file(name)) + " 2>&1");
     const bool crashed = outcome.Output.find(" crashed ") != std::string::npos;
     if (problem.empty() && (outcome.Code != 0 || crashed)) {
-      problem = "the host program answers " + std::to_string(outcome.Code) + ": " + outcome.Output;
+      problem = "the host program exits with " + std::to_string(outcome.Code) + ": " + outcome.Output;
     }
     return problem.empty() ? ReadSamples(folder.File(name)) : Sound();
   };

@@ -8,11 +8,11 @@ namespace meshlo::survey {
 /// program.
 enum class Level { Format, Wrapper, Program };
 
-/// Loads a plug-in, changes parameters, saves it, restores another instance from that, compares their sound and unloads
-/// both. The answer is what went wrong, empty for nothing. It may take the process down: give it one of its own.
+/// Loads a plug-in, changes parameters, saves the state, restores it in other instances, and compares their audio.
+/// Returns what went wrong, or an empty text. Call it in a separate process, which the plug-in may crash.
 std::string CheckPlugin(Level level, const std::string& path);
 
-/// The answer for libraries that other plug-ins share.
-inline constexpr char NoPlugin[] = "is no plug-in";
+/// The result for libraries that contain no plug-in, but are shared by other plug-ins.
+inline constexpr char NoPlugin[] = "is not a plug-in";
 
 }  // namespace meshlo::survey

@@ -19,16 +19,16 @@ namespace {
 constexpr char Help[] =
     "survey-plugins [PART]...\n"
     "\n"
-    "Takes all installed VST plug-ins, or those with a PART in their path, through loading, rendering, saving and\n"
-    "restoring, each in a process of its own, and lists those that fail. Each is tried at three levels:\n"
-    "  format   alone, with nothing but its own state\n"
-    "  wrapper  inside \"Vantic Wrapper\", through which graphs host it\n"
-    "  program  in a graph, as meshlo-host renders and saves it\n"
-    "The exit code is 0 when 95 of 100 are good at each level.\n";
+    "Tests all installed VST plug-ins, or those with a PART in their path: loads each of them in its own process,\n"
+    "renders audio, saves and restores its state, and lists the plug-ins that fail. There are three levels:\n"
+    "  format   the plug-in alone, with only its own state\n"
+    "  wrapper  inside \"Vantic Wrapper\", as in a graph\n"
+    "  program  in a graph that meshlo-host renders and saves\n"
+    "The exit code is 0 if at least 95% of the plug-ins pass at each level.\n";
 
 constexpr const char* LevelNames[] = {"format", "wrapper", "program"};
 
-/// They sound by what they played before, whoever hosts them.
+/// Their output depends on what they played before, in every host.
 constexpr const char* KnownToFail[] = {"/MaPitchshift", "/PingPongPan", "/ZamGrains"};
 
 struct Case {
@@ -60,20 +60,20 @@ bool IsKnownToFail(const Case& test) {
 }
 
 void Run(Case& test, const std::string& program) {
-  // Without a display: some plug-ins end the process when they are asked for their editor too early.
+  // Run without a display, because some plug-ins exit the process if their editor is requested too early.
   const ProgramOutcome outcome =
       RunProgram("DISPLAY=none QT_QPA_PLATFORM=offscreen timeout 60 " + Quoted(program) + " --check " +
                  std::to_string(static_cast<int>(test.HostedAs)) + " " + Quoted(test.Path) + " 2>/dev/null");
-  const std::size_t mark = outcome.Output.rfind('\1');  // plug-ins write lines of their own
-  test.Problem = mark == std::string::npos ? "ends the process with " + std::to_string(outcome.Code)
-                                           : outcome.Output.substr(mark + 1);
+  const std::size_t mark = outcome.Output.rfind('\1');  // plug-ins may print text before the result
+  test.Problem =
+      mark == std::string::npos ? "exits with " + std::to_string(outcome.Code) : outcome.Output.substr(mark + 1);
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
   if (count > 1 && std::strcmp(arguments[1], "--check") == 0) {
-    if (count != 4) return 2;  // never a survey, which would start itself again and again
+    if (count != 4) return 2;  // must not start a survey, which would start this program again and again
     const std::string problem = CheckPlugin(static_cast<Level>(std::stoi(arguments[2])), arguments[3]);
     std::cout << '\1' << problem << std::flush;
     return 0;

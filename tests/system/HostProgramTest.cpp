@@ -29,7 +29,7 @@ ProgramOutcome RunHost(const std::string& arguments) {
   return RunProgram(Quoted(BinDir() + "/meshlo-host") + " " + arguments + " 2>&1");
 }
 
-/// A file of stereo frames.
+/// Returns a WAV file that contains the given stereo frames.
 std::string Wav(const std::string& samples) {
   return "RIFF" + state::Number(std::uint32_t(36 + samples.size())) + "WAVEfmt " +
          state::Numbers(16u, std::uint16_t(3), std::uint16_t(2), 48000u, 384000u, std::uint16_t(8), std::uint16_t(32)) +
@@ -46,7 +46,7 @@ class HostProgramTest : public testing::Test {
     const auto bytes = ReadFile(folder_.File(name));
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
   }
-  std::vector<float> Hear(StringView name) const { return ReadSamples(folder_.File(name)); }
+  std::vector<float> ReadAudio(StringView name) const { return ReadSamples(folder_.File(name)); }
 
  private:
   TemporaryFolder folder_;
@@ -69,7 +69,7 @@ TEST_F(HostProgramTest, RendersAStateAndSavesIt) {
   EXPECT_THAT(Read(u"log"), HasSubstr("\nGetInputBufferInfo 1 0 ptr\nGetOutputBufferInfo 1 0 ptr\n"));
 }
 
-TEST_F(HostProgramTest, BringsAChainOfPluginsBack) {
+TEST_F(HostProgramTest, RestoresAChainOfPlugins) {
   const auto plugin = [](const std::string& name) { return " --add " + Quoted(TestPluginFile(name)); };
   const std::string notes = "render --frames 20000 --note 69,100,500,9000 --save " + File(u"a.state");
   const ProgramOutcome first = RunHost(notes + plugin("Tone") + plugin("Gain") + " --out " + File(u"a.wav"));
@@ -83,13 +83,13 @@ TEST_F(HostProgramTest, BringsAChainOfPluginsBack) {
   EXPECT_TRUE(Read(u"a.state") == saved);
 }
 
-TEST_F(HostProgramTest, PlaysEventsToTheirEnd) {
+TEST_F(HostProgramTest, RendersUntilAllEventsHaveEnded) {
   const std::string chain = " --add " + Quoted(TestPluginFile("Tone"));
   EXPECT_EQ(RunHost("render --note 69,100,700,20000 --out " + File(u"a.wav") + chain).Code, 0);
-  const std::vector<float> heard = Hear(u"a.wav");
-  EXPECT_EQ(heard.size(), 2u * (20700 + 44100));
-  const auto first = std::ranges::find_if(heard, [](float sample) { return sample != 0; });
-  EXPECT_NEAR(static_cast<double>(first - heard.begin()) / 2, 700, 32);
+  const std::vector<float> audio = ReadAudio(u"a.wav");
+  EXPECT_EQ(audio.size(), 2u * (20700 + 44100));
+  const auto first = std::ranges::find_if(audio, [](float sample) { return sample != 0; });
+  EXPECT_NEAR(static_cast<double>(first - audio.begin()) / 2, 700, 32);
   const ProgramOutcome cut =
       RunHost("render --frames 900 --note 69,9,0,990 --note 69,9,990,9 --out " + File(u"a.wav") + chain);
   EXPECT_EQ(cut.Code, 0);
@@ -101,10 +101,10 @@ TEST_F(HostProgramTest, RendersWholeBlocksOfOneSize) {
   const std::string render =
       "render --add /usr/lib/vst/ZamVerb-vst.so --in " + File(u"in.wav") + " --out " + File(u"out.wav");
   ASSERT_EQ(RunHost(render + " --block 64").Code, 0);
-  std::vector<float> whole = Hear(u"out.wav");
+  std::vector<float> whole = ReadAudio(u"out.wav");
   whole.resize(2 * 8000);
   ASSERT_EQ(RunHost(render + " --frames 8000 --param 4000=0@1234").Code, 0);
-  EXPECT_TRUE(Hear(u"out.wav") == whole);
+  EXPECT_TRUE(ReadAudio(u"out.wav") == whole);
 }
 
 TEST_F(HostProgramTest, PlaysTheExampleWithItsSidechain) {
@@ -113,22 +113,22 @@ TEST_F(HostProgramTest, PlaysTheExampleWithItsSidechain) {
     const ProgramOutcome outcome = RunHost("render --state " + Quoted(SourceDir() + "/examples/band.state") +
                                            " --frames 44100 --out " + File(u"a.wav") + events);
     EXPECT_EQ(outcome.Code, 0) << outcome.Output;
-    return Hear(u"a.wav");
+    return ReadAudio(u"a.wav");
   };
   const std::string note = " --note 57,100,0,40000", beat = " --midi 0:90247f01";
   const std::vector<float> bass = play(note), drums = play(beat), both = play(note + beat);
   float ducked = 0;
   for (std::size_t i = 0; i < both.size(); ++i) ducked = std::max(ducked, std::abs(bass[i] + drums[i] - both[i]));
-  EXPECT_GT(ducked, 0.1f) << "the compressor hears no drums";
+  EXPECT_GT(ducked, 0.1f) << "the compressor does not react to the drums";
 }
 
-TEST_F(HostProgramTest, WaitsForWhatPluginsLoadInThreadsOfTheirOwn) {
+TEST_F(HostProgramTest, WaitsForPluginsThatLoadInTheBackground) {
   const std::string chain = " --add " + Quoted(TestPluginFile("Loader"));
   EXPECT_EQ(RunHost("render --frames 10 --note 60,100,0,10 --out " + File(u"a.wav") + chain).Code, 0);
-  EXPECT_EQ(Hear(u"a.wav"), std::vector<float>(20, 1)) << "one note";
+  EXPECT_EQ(ReadAudio(u"a.wav"), std::vector<float>(20, 1)) << "one note";
 }
 
-TEST_F(HostProgramTest, TellsAProjectWithoutItsPluginFromOneThatRenders) {
+TEST_F(HostProgramTest, ReportsAMissingPluginByItsExitCode) {
   std::filesystem::copy(TestPluginFile("Gain"), File(u"Gone_x64.dylib"));
   const std::string render = "render --frames 64 --out " + File(u"a.wav");
   EXPECT_EQ(RunHost(render + " --save " + File(u"a.state") + " --add " + File(u"Gone_x64.dylib")).Code, 0);
@@ -140,7 +140,7 @@ TEST_F(HostProgramTest, TellsAProjectWithoutItsPluginFromOneThatRenders) {
 
 TEST_F(HostProgramTest, ShowsTheEditorOfAChain) {
   const auto sizeOf = [this](StringView picture) {
-    const std::string bytes = Read(picture);  // a PNG file begins with its size
+    const std::string bytes = Read(picture);  // a PNG file has the size of its image in the header
     return bytes.size() < 24 ? std::string() : bytes.substr(16, 8);
   };
   const std::string plugins = " --add " + Quoted(TestPluginFile("Tone")) + " --add " + Quoted(TestPluginFile("Gain"));
@@ -158,7 +158,7 @@ TEST_F(HostProgramTest, ShowsTheEditorOfAChain) {
   EXPECT_TRUE(Read(u"a.wav") == Read(u"b.wav")) << "the chain is the one that renders";
 }
 
-TEST_F(HostProgramTest, KeepsTheWorkHoweverTheEditorEnds) {
+TEST_F(HostProgramTest, KeepsUnsavedWorkHoweverTheEditorExits) {
   const std::string crash = "The editor has ended: ", kept = " The project is kept as ";
   const struct {
     std::string Fault;
@@ -166,7 +166,7 @@ TEST_F(HostProgramTest, KeepsTheWorkHoweverTheEditorEnds) {
     int Code;
     std::string Message;
   } cases[] = {
-      {"save:signal", "kill -TERM $first", 0, ""},  // told once more while it saves
+      {"save:signal", "kill -TERM $first", 0, ""},  // the plug-in sends a second SIGTERM during saving
       {"save:deaf", "kill -TERM $first", 0, ""},
       {"", "kill -INT $first", 0, ""},
       {"", "kill -TERM $editor", 0, ""},
@@ -182,7 +182,7 @@ TEST_F(HostProgramTest, KeepsTheWorkHoweverTheEditorEnds) {
   const auto check = [this](const auto& one) {
     const std::string name = one.Fault + one.End, project = File(ToUtf16(name));
     ProgramOutcome outcome;
-    // A busy machine takes long to start the editor, and to open the window.
+    // On a busy machine, the editor takes long to start and to open its window.
     for (const char* seconds : {"2", "10", "50"}) {
       outcome = RunProgram(
           "exec 2>&1; MESHLO_TEST_FAULT=" + one.Fault + " DISPLAY=:0 " + Quoted(BinDir() + "/meshlo-host") + " edit " +
@@ -195,14 +195,14 @@ TEST_F(HostProgramTest, KeepsTheWorkHoweverTheEditorEnds) {
     EXPECT_THAT(outcome.Output, HasSubstr(one.Message)) << name;
     EXPECT_THAT(Read(ToUtf16(name)), testing::EndsWith(state::End())) << name;
   };
-  std::vector<std::jthread> checks;  // at once, since the program waits for plug-ins that hang
+  std::vector<std::jthread> checks;  // in parallel, because the program waits for plug-ins that hang
   for (const auto& one : cases) {
     if (IsSanitized && one.Fault == "render:free") continue;  // the sanitizer ends the program first
     checks.emplace_back([&] { check(one); });
   }
 }
 
-TEST_F(HostProgramTest, WritesNoProjectThatWasNotChanged) {
+TEST_F(HostProgramTest, DoesNotSaveAnUnchangedProject) {
   const std::string project = state::Version() + state::Global() + state::MainPorts() + state::End();
   Write(u"a.state", project);
   const std::string picture = " --picture " + File(u"a.png");
@@ -210,7 +210,7 @@ TEST_F(HostProgramTest, WritesNoProjectThatWasNotChanged) {
   RunProgram("DISPLAY=:0 timeout 2 " + Quoted(BinDir() + "/meshlo-host") + " edit " + File(u"a.state"));
   EXPECT_EQ(Read(u"a.state"), project);
   EXPECT_EQ(RunHost("edit --state " + File(u"a.state") + " --save " + File(u"b.state") + picture).Code, 0);
-  EXPECT_THAT(Read(u"b.state"), testing::EndsWith(state::End())) << "it was asked for";
+  EXPECT_THAT(Read(u"b.state"), testing::EndsWith(state::End())) << "saving was requested";
 }
 
 TEST_F(HostProgramTest, SavesTheProjectWhenItsDisplayGoes) {
@@ -231,24 +231,24 @@ TEST_F(HostProgramTest, KeepsParallelBranchesAlignedFromTheFirstFrame) {
   const std::string click = state::Numbers(0.25f, 0.25f);
   Write(u"in.wav", Wav(click + state::Zeros(8 * 2046) + click));
   const std::string files = "render --in " + File(u"in.wav") + " --out " + File(u"out.wav");
-  // It knows its latency only once it has processed.
+  // This plug-in knows its latency only after processing.
   ASSERT_EQ(RunHost(files + " --add /usr/lib/vst/ZaMaximX2-vst.so --save " + File(u"a.state")).Code, 0);
   std::string saved = Read(u"a.state");
   saved.insert(saved.size() - state::End().size(), state::Connection(1001, 1000, 1));
   Write(u"a.state", saved);
   ASSERT_EQ(RunHost(files + " --state " + File(u"a.state") + " --log " + File(u"log")).Code, 0);
-  EXPECT_THAT(Read(u"log"), HasSubstr("\nHandleMessage 1 30 0 480\n")) << "the host is told";
-  const std::vector<float> heard = Hear(u"out.wav");
-  ASSERT_EQ(heard.size(), 2u * 2048);
+  EXPECT_THAT(Read(u"log"), HasSubstr("\nHandleMessage 1 30 0 480\n")) << "the host is notified";
+  const std::vector<float> audio = ReadAudio(u"out.wav");
+  ASSERT_EQ(audio.size(), 2u * 2048);
   std::vector<std::size_t> spikes;
-  for (std::size_t i = 0; i < heard.size(); i += 2) {
-    if (std::abs(heard[i]) > 0.05f) spikes.push_back(i / 2);
+  for (std::size_t i = 0; i < audio.size(); i += 2) {
+    if (std::abs(audio[i]) > 0.05f) spikes.push_back(i / 2);
   }
-  EXPECT_THAT(spikes, testing::ElementsAre(0, 2047)) << "latency is taken out, and the end is whole";
-  EXPECT_NEAR(heard[0], 0.5f, 1e-3f);
+  EXPECT_THAT(spikes, testing::ElementsAre(0, 2047)) << "latency is compensated, and the end is complete";
+  EXPECT_NEAR(audio[0], 0.5f, 1e-3f);
 }
 
-TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
+TEST_F(HostProgramTest, SurvivesPluginsThatCrash) {
   const struct {
     std::string Fault;
     int Code;
@@ -273,7 +273,7 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
   ::unsetenv("MESHLO_TEST_FAULT");
 }
 
-TEST_F(HostProgramTest, EndsWhereAPluginLeavesTheHeapLocked) {
+TEST_F(HostProgramTest, ExitsIfAPluginLeavesTheHeapLocked) {
   if (IsSanitized) GTEST_SKIP() << "the sanitizer ends the program first";
   const std::string project = state::Version() + state::Global() + state::MainPorts() + state::End();
   Write(u"a.state", project);
@@ -314,7 +314,7 @@ TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
   const std::string render = "render --frames 100 --out " + File(u"a.wav") + " --add ";
   EXPECT_EQ(RunHost(render + "'the synth' --add zamcomp --save " + File(u"a.state")).Code, 0);
   EXPECT_THAT(Read(u"a.state"), testing::AllOf(HasSubstr("/Synth.so"), HasSubstr("/ZamComp.vst3")));
-  for (const auto& [name, sample] : {std::pair("One", 1.0f), std::pair("Two", 2.0f)}) {  // of one library
+  for (const auto& [name, sample] : {std::pair("One", 1.0f), std::pair("Two", 2.0f)}) {  // both are in one library
     EXPECT_EQ(RunHost(render + name).Code, 0);
     EXPECT_THAT(Read(u"a.wav"),
                 testing::EndsWith(std::string(reinterpret_cast<const char*>(&sample), 4) + "\0\0\0\0"s));
@@ -324,20 +324,20 @@ TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
   EXPECT_THAT(RunHost(render + "'The Delay'").Output, HasSubstr("plugins --scan\" looks for new ones"));
 }
 
-TEST_F(HostProgramTest, SaysWhatHasNoEffect) {
+TEST_F(HostProgramTest, ReportsOptionsWithoutEffect) {
   const ProgramOutcome outcome = RunHost("render --frames 64 --param 7=0.5@0 --out " + File(u"out.wav"));
   EXPECT_EQ(outcome.Code, 0);
   EXPECT_THAT(outcome.Output, HasSubstr("--param 7 has no effect"));
   EXPECT_THAT(outcome.Output, HasSubstr("nothing to render through"));
 }
 
-TEST_F(HostProgramTest, KeepsMessagesOutOfItsFilesWhenNobodyTakesThem) {
+TEST_F(HostProgramTest, KeepsMessagesOutOfItsFilesWithoutStandardError) {
   const std::string log = File(u"log"), out = File(u"out.wav");
   RunProgram(Quoted(BinDir() + "/meshlo-host") + " render --param 7=0.5@0 --log " + log + " --out " + out + " 2>&-");
   EXPECT_THAT(Read(u"log"), testing::AllOf(HasSubstr("HandleMessage"), testing::Not(HasSubstr("no effect"))));
 }
 
-TEST_F(HostProgramTest, SaysWhatIsLostOfAState) {
+TEST_F(HostProgramTest, ReportsUnreadableStates) {
   const std::string good = state::Version() + state::Global() + state::MainPorts() + state::End();
   Write(u"cut.state", good.substr(0, good.size() - 1));
   Write(u"later.state", state::Version(5) + good.substr(4));
@@ -352,7 +352,7 @@ TEST_F(HostProgramTest, SaysWhatIsLostOfAState) {
   }
 }
 
-TEST_F(HostProgramTest, NeverWritesOverAProjectThatDidNotLoadWhole) {
+TEST_F(HostProgramTest, NeverOverwritesAProjectThatDidNotLoadCompletely) {
   const std::string good = state::Version() + state::Global() + state::MainPorts() + state::End();
   const std::pair<StringView, std::string> files[] = {{u"cut.state", good.substr(0, good.size() - 12)},
                                                       {u"later.state", state::Version(5)},
@@ -385,7 +385,7 @@ TEST_F(HostProgramTest, NeverWritesOverAProjectThatDidNotLoadWhole) {
   EXPECT_THAT(Read(u"new.state"), testing::EndsWith(state::End()));
 }
 
-TEST_F(HostProgramTest, WritesOverNoFileThatItWasNotGiven) {
+TEST_F(HostProgramTest, NeverOverwritesOtherFiles) {
   const std::string project = state::Version() + state::Global() + state::MainPorts() + state::End();
   for (const StringView name : {u"a.state", u"b.state", u"kept.state", u"kept.wav"}) Write(name, project);
   for (const StringView name : {u"kept.state", u"kept.wav"}) ::chmod(File(name).c_str(), 0444);
@@ -415,7 +415,7 @@ TEST_F(HostProgramTest, WritesOverNoFileThatItWasNotGiven) {
   EXPECT_FALSE(std::filesystem::exists(File(u"new.state")));
 }
 
-TEST_F(HostProgramTest, WritesWhereItWasStartedThoughAPluginGoesElsewhere) {
+TEST_F(HostProgramTest, WritesToItsStartFolderAfterAPluginHasLeftIt) {
   ::setenv("MESHLO_TEST_FAULT", "create:folder", 1);
   const ProgramOutcome outcome =
       RunProgram("cd " + File(u".") + " && " + Quoted(BinDir() + "/meshlo-host") +
@@ -425,7 +425,7 @@ TEST_F(HostProgramTest, WritesWhereItWasStartedThoughAPluginGoesElsewhere) {
   for (const StringView name : {u"a.wav", u"a.state"}) EXPECT_TRUE(std::filesystem::exists(File(name)));
 }
 
-TEST_F(HostProgramTest, SavesWhatIsLeftOfAProjectOnlyAsANewFile) {
+TEST_F(HostProgramTest, SavesADamagedProjectOnlyAsANewFile) {
   const std::string render = "render --frames 0 --out " + File(u"out.wav");
   const std::string add = " --add " + Quoted(TestPluginFile("Gain")) + " --save ";
   ASSERT_EQ(RunHost(render + add + File(u"whole.state")).Code, 0);
@@ -444,7 +444,7 @@ TEST_F(HostProgramTest, SavesWhatIsLeftOfAProjectOnlyAsANewFile) {
   }
 }
 
-TEST_F(HostProgramTest, SaysWhatIsWrong) {
+TEST_F(HostProgramTest, ReportsErrors) {
   const std::string out = " --out " + File(u"out.wav");
   Write(u"text.wav", "no sound");
   ASSERT_EQ(::mkfifo(File(u"pipe").c_str(), 0600), 0);
@@ -475,13 +475,13 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --add " + File(u"missing.so") + out, "missing.so"},
       {"render --add " + Quoted(SharedDir() + "/libtessel_x64.dylib") + out, "is no plug-in"},
       {"render --add " + File(u"pack.vst") + out, "Is a directory"},
-      {"render --add /no.so --out " + File(u"no/folder.wav"), "folder.wav"},  // before any work
+      {"render --add /no.so --out " + File(u"no/folder.wav"), "folder.wav"},  // reported before any work starts
       {"render --log " + File(u"no/log") + out, "no/log\". No such file"},
       {"render --in " + File(u"pipe") + out, "is a pipe"},
       {"render --state " + File(u"pipe") + out, "is a pipe"},
       {"render --out " + File(u".") + "/\xE4.wav", "not in UTF-8"},
       {"edit --picture /dev/full", "/dev/full\". No space left"},
-      {"edit --picture /dev/full --save " + File(u"no/project"), "no/project"},  // before any work
+      {"edit --picture /dev/full --save " + File(u"no/project"), "no/project"},  // reported before any work starts
       {"edit --picture /dev/full --save " + File(u"."), "Is a directory"},
   };
   for (const auto& one : cases) {

@@ -3,7 +3,7 @@
 #include "support/Paths.h"
 #include "support/RunProgram.h"
 
-// One plug-in of each make and format; bin/survey-plugins takes all of them through the same.
+// Tests one plug-in of each developer and format. Run bin/survey-plugins by hand to test all that are installed.
 TEST(InstalledPlugins, LoadRenderSaveRestoreAndUnload) {
   const ProgramOutcome outcome =
       RunProgram(Quoted(BinDir() + "/survey-plugins") +

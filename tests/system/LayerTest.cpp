@@ -15,7 +15,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// Bottom first. A file may include its own layer and those before it. The folders of "toolkit" count as layers.
+/// Returns the layers from the bottom up. A file may include headers of its own layer and of those before it. The
+/// folders of "toolkit" count as layers.
 std::vector<std::string> Layers() {
   std::istringstream names(MESHLO_LAYERS);
   std::vector<std::string> layers{std::istream_iterator<std::string>(names), {}};

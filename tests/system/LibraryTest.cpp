@@ -20,7 +20,7 @@ TVanticPlug* Create(void* library, TVanticPlugHost& host) {
 
 }  // namespace
 
-/// Nothing of it stays behind in the host: no thread, no timer, no variable of a thread.
+/// The library must leave nothing behind in the host: no thread, no timer, no thread-local variable.
 TEST(Library, CanBeUnloadedAfterItsLastInstance) {
   const std::string path = PluginsDir() + "/Effects/Meshlo/Meshlo_x64.dylib";
   for (int round = 0; round < 2; ++round) {
@@ -39,14 +39,14 @@ TEST(Library, CanBeUnloadedAfterItsLastInstance) {
     }
     second->DestroySelf();
     EXPECT_EQ(::dlclose(library), 0);
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which keep every library
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // sanitizers keep all libraries loaded
     EXPECT_EQ(::dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr) << "still loaded";
 #endif
   }
 }
 
-/// What else it uses is bound by name: the host brings it, and some of it may not be linked for its licence.
-TEST(Library, IsLinkedWithTheSystemAndLibpngAlone) {
+/// All other libraries are loaded by name: the host provides them, and the licences of some forbid linking.
+TEST(Library, LinksOnlySystemLibrariesAndLibpng) {
   void* const library = ::dlopen((PluginsDir() + "/Effects/Meshlo/Meshlo_x64.dylib").c_str(), RTLD_NOW | RTLD_LOCAL);
   ASSERT_NE(library, nullptr) << ::dlerror();
   link_map* map = nullptr;
@@ -70,7 +70,7 @@ class WrappingLibrary : public testing::Test {
     const std::string path = PluginsDir() + "/Effects/" + name + "/" + name + "_x64.dylib";
     return ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   }
-  /// An instance that hosts the probe.
+  /// Creates an instance that hosts the probe.
   TVanticPlug* CreateWithProbe(void* library) {
     TVanticPlug* const plug = Create(library, Host);
     TWrapRequest request{0, "Probe", Probe.c_str(), nullptr};
@@ -84,8 +84,8 @@ class WrappingLibrary : public testing::Test {
   std::vector<float> Buffer = std::vector<float>(2 * 64);
 };
 
-/// The wrapper is one library for both.
-TEST_F(WrappingLibrary, LeavesPluginsRunningThatTheHostWraps) {
+/// The host and the plug-in use the same wrapper library.
+TEST_F(WrappingLibrary, DoesNotDisturbPluginsThatTheHostWraps) {
   void* const library = Load("Meshlo");
   void* const wrapper = Load("Vantic Wrapper");
   ASSERT_TRUE(library && wrapper) << ::dlerror();
@@ -97,7 +97,7 @@ TEST_F(WrappingLibrary, LeavesPluginsRunningThatTheHostWraps) {
   ::dlclose(wrapper);
 }
 
-TEST_F(WrappingLibrary, StaysForThreadsOfPluginsThatCrashed) {
+TEST_F(WrappingLibrary, StaysLoadedForThreadsOfCrashedPlugins) {
   void* const library = Load("Meshlo");
   void* const probeLibrary = ::dlopen(Probe.c_str(), RTLD_NOW | RTLD_LOCAL);
   ASSERT_TRUE(library && probeLibrary) << ::dlerror();

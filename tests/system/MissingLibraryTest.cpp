@@ -11,10 +11,10 @@
 
 namespace fs = std::filesystem;
 
-/// The plug-in in an application folder that lacks one of the host's libraries.
+/// Loads the plug-in from an application folder in which one of the host's libraries is missing.
 class MissingLibrary : public testing::TestWithParam<const char*> {};
 
-TEST_P(MissingLibrary, LeavesThePlugInInertAndTheHostAlive) {
+TEST_P(MissingLibrary, DisablesThePluginWithoutCrashingTheHost) {
   const TemporaryFolder folder;
   const fs::path engine = folder.Path() / "Orvane.app/Contents/Resources/OV";
   const fs::path plugin = engine / "Plugins/Vantic/Effects/Meshlo/Meshlo_x64.dylib";
@@ -26,7 +26,7 @@ TEST_P(MissingLibrary, LeavesThePlugInInertAndTheHostAlive) {
       fs::create_symlink(entry.path(), engine / "Shared" / entry.path().filename());
     }
   }
-  ::setenv("HOME", folder.Path().c_str(), 1);  // no settings that name another place
+  ::setenv("HOME", folder.Path().c_str(), 1);  // without settings, which could contain another path
 
   testing::internal::CaptureStdout();
   void* library = ::dlopen(plugin.c_str(), RTLD_NOW | RTLD_LOCAL);
@@ -48,8 +48,8 @@ INSTANTIATE_TEST_SUITE_P(Libraries, MissingLibrary,
                          testing::Values("QuenloCocoa_x64.framework", "libtessel_x64.dylib",
                                          "libGlyphvaultv2_x64.dylib"));
 
-/// Far from the host's application folder, only the settings tell where that is.
-TEST(LibrarySearch, FollowsTheSettingsToTheHost) {
+/// Outside the host's application folder, the plug-in can find that folder only through the settings.
+TEST(LibrarySearch, FindsTheHostThroughTheSettings) {
   using namespace meshlo;
   const HomeFolder home;
   const std::string engine = AppDir() + "/Contents/Libs/OVEngine_x64.dylib";

@@ -2,8 +2,8 @@
 
 #include "support/TestPlug.h"
 
-// An effect whose parameters are controls: each sends its value through an output controller of its own. One more
-// controller, their sum, has a name only while X is not 0.
+// An effect that sends the value of each parameter through an output controller. One more controller, "Sum", has a name
+// only while X is not 0.
 
 namespace {
 
@@ -23,7 +23,7 @@ class Controls final : public TestPlug {
     std::strcpy(buffer, Float(0) > 0 ? "Sum" : "");
     return 0;
   }
-  /// A state may bring other controllers: it announces them.
+  /// Announces the output controllers after loading, because a state may change them.
   void SaveOrLoadState(IHostStream* stream, std::int32_t save) override {
     TestPlug::SaveOrLoadState(stream, save);
     if (!save) host_->HandleMessage(HostTag, HostRequest::OutputControllers, 0, info_.OutputControllerCount);

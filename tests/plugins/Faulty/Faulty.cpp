@@ -9,12 +9,13 @@
 
 #include "support/TestPlug.h"
 
-// An effect that fails in the call that the environment names: MESHLO_TEST_FAULT=render:write. The calls are create,
-// message, idle, save, load, param, render, voice, destroy and exit (of the process); the faults are write (to address
-// 0), thread (one of its own aborts), event (one of its own does), throw, divide, instruction, free (twice), signal
-// (the process is told to end), deaf (it no longer hears of that), end (it does), hang (the call never returns) and
-// folder (another becomes the current one). With "locked" behind the fault it holds two locks of the host at that
-// moment.
+// An effect that fails in the call that MESHLO_TEST_FAULT selects: "render:write" is the fault "write" in the call
+// "render".
+// Calls: create, message, idle, save, load, param, render, voice, destroy, and exit (of the process).
+// Faults: write (to address 0), throw, divide (by 0), instruction (an invalid one), free (the same memory twice),
+// thread (a new thread aborts), event (an event handler of GLib aborts), signal (sends SIGTERM to the process), deaf
+// (ignores SIGTERM from then on), end (exits the process), hang (never returns), folder (changes the current folder).
+// If "locked" follows the fault, the plug-in holds two locks of the host when it fails.
 
 namespace {
 
@@ -28,7 +29,7 @@ using namespace meshlo;
   const std::string_view fault = request.substr(call.size() + 1);
   if (fault.ends_with("locked")) {
     host->LockProcessing();
-    host->HostCall47(0);  // of all graphs
+    host->HostCall47(0);  // the lock that all graphs share
   }
   volatile int zero = 0;
   if (fault.starts_with("write")) *reinterpret_cast<volatile int*>(zero) = 1;
@@ -64,7 +65,7 @@ class Faulty final : public TestPlug {
   Faulty(TVanticPlugHost* host, std::int64_t tag) : TestPlug(host, tag, "Faulty", PlugFlag::TakesVoices, params_) {
     FailIn("create", host);
     host->HandleMessage(tag, HostRequest::IdleMode, 0, IdleWhen::Always);
-    std::signal(SIGSEGV, SIG_DFL);  // as it comes with a library that reports crashes
+    std::signal(SIGSEGV, SIG_DFL);  // libraries that report crashes replace the handler, too
   }
 
   void DestroySelf() override {

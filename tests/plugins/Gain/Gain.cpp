@@ -3,14 +3,14 @@
 
 #include "support/TestPlug.h"
 
-// An effect: gain, and a delay that it reports as its latency.
+// An effect with a gain, and with a delay that it reports as its latency.
 
 namespace {
 
 using namespace meshlo;
 
 constexpr std::array<TestPlug::Param, 2> Defaults{{
-    {"Gain", 0, 0, TestPlug::FloatBits(0.5f), true},  // 0 to 1 is silence to twice the level
+    {"Gain", 0, 0, TestPlug::FloatBits(0.5f), true},  // 0 is silence, and 1 doubles the level
     {"Latency", 0, 4096, 0},                          // frames
 }};
 

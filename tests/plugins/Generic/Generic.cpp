@@ -4,8 +4,8 @@
 
 #include "hosting/GenericInterface.h"
 
-// A plug-in of a format that a library serves: an effect that scales its input by "Level". Loads only under the name
-// "Level", and fails its initialization under any other.
+// A plug-in of a generic format, which a library implements: an effect that multiplies its input by "Level". Its
+// initialization fails unless the plug-in is created with the name "Level".
 
 namespace {
 
@@ -31,7 +31,7 @@ class Buses final : public IBusList {
   const char* name_;
 };
 
-/// Half as high as it is wide.
+/// Its height is always half its width.
 class Editor final : public IEditor {
  public:
   ~Editor() = default;
@@ -71,7 +71,7 @@ class Level final : public IPlugin {
   Bool Initialize(const meshlo::THostSettings*) override { return std::strcmp(description_.Name, "Level") == 0; }
   void Close() override {}
   void BeforeInfo() override {}
-  /// Has another input afterwards.
+  /// Adds an input.
   void Reset() override {
     inputs_.Count = 3;
     host_->PluginChanged(0x41, 1);
@@ -86,7 +86,7 @@ class Level final : public IPlugin {
   void SetSongPosition(std::int32_t, Bool, Bool) override {}
   void Entry13() override {}
   [[gnu::no_sanitize("undefined")]] void SetIOLatency(std::int32_t input, std::int32_t) override {
-    if (input < 0) *static_cast<volatile int*>(nullptr) = input;  // nobody thought of that
+    if (input < 0) *static_cast<volatile int*>(nullptr) = input;  // crashes on an unexpected value
   }
   void SetHostValue20(float) override {}
   void SetSustain(std::uint8_t, Bool) override {}
@@ -175,7 +175,7 @@ class Level final : public IPlugin {
   float level_ = 0.5f;
 };
 
-/// Lists the plug-in as an effect, and once more as a generator.
+/// Lists the plug-in twice, as an effect and as a generator.
 class Scanner final : public IScanner {
  public:
   ~Scanner() = default;
@@ -192,7 +192,7 @@ class Scanner final : public IScanner {
     plugin->Plugin = {9, "Level", "/plugins/level", {}, 7};
     plugin->Type = index == 0 ? 1 : 2;
     plugin->Bits = index == 0 ? 16 : 64;
-    std::memset(plugin->Vendor, 'v', sizeof plugin->Vendor);  // without an end
+    std::memset(plugin->Vendor, 'v', sizeof plugin->Vendor);  // without a terminating zero
     return 1;
   }
 

@@ -5,7 +5,8 @@
 
 #include "support/TestPlug.h"
 
-// A sampler: loads a file in a thread of its own once it processes. From then on it answers the number of its notes.
+// A sampler that loads a file in the background after its first block. From then on, its output is the number of notes
+// that it has received.
 
 namespace {
 

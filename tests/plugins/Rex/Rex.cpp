@@ -5,8 +5,9 @@
 #include "bindings/REXLibrary.h"
 #include "bundle/Export.h"
 
-// Stands for the library that reads REX loops. Its files are a list of numbers: the channels, then the length of each
-// slice. A slice lasts a beat, and has its number as its sound, on the right with a minus.
+// Replaces the library that reads REX loops. Its files are lists of numbers: the number of channels, then the length of
+// each slice in frames. Each slice lasts one beat. Its samples have the slice's number as their value, negated in the
+// right channel.
 
 using namespace meshlo;
 

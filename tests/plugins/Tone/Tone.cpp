@@ -5,8 +5,8 @@
 
 #include "support/TestPlug.h"
 
-// A generator: one sine, or a cycle of the module's sample, for each voice. Its voice output repeats the notes when
-// "Echo" is on.
+// A generator that plays a sine, or one cycle of the module's sample, for each voice. While "Echo" is on, it repeats
+// the notes through its voice output.
 
 namespace {
 
@@ -46,7 +46,7 @@ class Tone final : public TestPlug {
     const float fade = 1000.0f / static_cast<float>(sampleRate_ * std::max(Int(1), 1));
     for (Voice& voice : voices_) {
       if (voice.HostVoice == -1) continue;
-      const double frequency = 440 * std::exp2((voice.Params->Final.Pitch - 900) / 1200.0);  // cents from middle C
+      const double frequency = 440 * std::exp2((voice.Params->Final.Pitch - 900) / 1200.0);  // cents above middle C
       const double step = frequency * 2 * std::numbers::pi / sampleRate_;
       for (std::int32_t i = 0; i < frames && voice.Level > 0; ++i) {
         const float value = Wave(voice.Phase) * voice.Level * Float(0) * voice.Params->Final.Volume;

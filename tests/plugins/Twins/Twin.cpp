@@ -1,4 +1,4 @@
-// Two libraries with the same names inside, as plug-ins of one maker have them.
+// Built as two libraries that export the same names, like plug-ins of one developer.
 
 #define EXPORT extern "C" __attribute__((visibility("default")))
 

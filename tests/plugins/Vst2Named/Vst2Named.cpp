@@ -9,9 +9,9 @@
 
 #include "vst/Vst2Abi.h"
 
-// Behaves as the name of its file says: Crash, Hang, Exit and Abort do so while they are loaded, Refuse gives no
-// plug-in, Shell offers two, which put out their number, Synth is an instrument. Any other name is an effect that talks
-// a lot.
+// Behaves according to its file name. Crash, Hang, Exit and Abort fail that way while they are being loaded. Refuse
+// creates no plug-in. Shell offers two plug-ins, whose output is their number. Synth is an instrument. Any other name
+// is an effect. All of them print a lot of text.
 
 using namespace meshlo::vst2;
 
@@ -26,7 +26,7 @@ std::string OwnName() {
 }
 
 constexpr const char* ShellNames[] = {"One", "Two", "Three"};
-/// Another version of the library may hold others.
+/// Simulates another version of the library, which may contain other plug-ins.
 int FirstOfShell() { return std::getenv("MESHLO_TEST_NEW_SHELL") ? 1 : 0; }
 int listed = 0;
 float chosen = 0;  // the plug-in of Shell that the host wants
@@ -80,5 +80,5 @@ extern "C" __attribute__((visibility("default"))) [[gnu::no_sanitize("undefined"
   return &effect;
 }
 
-/// Some libraries serve both formats.
+/// Some libraries contain VST 2 and VST 3 plug-ins.
 extern "C" __attribute__((visibility("default"))) void* GetPluginFactory() { return nullptr; }

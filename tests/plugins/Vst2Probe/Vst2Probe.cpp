@@ -11,19 +11,19 @@ using namespace meshlo::vst2;
 
 #define EXPORT extern "C" __attribute__((visibility("default")))
 
-// An effect of three parameters that multiplies its input by the first one.
+// An effect with three parameters, which multiplies its input by the first one.
 
 namespace {
 
 constexpr int ParamCount = 3;
 
 Vst2Probe probe;
-std::mutex probeLock;  // several plug-ins write into it at a time
+std::mutex probeLock;  // several instances may write at the same time
 
 struct Plugin {
   AEffect Effect{};
   meshlo::Relaxed<int> Program = 0;
-  meshlo::Relaxed<float> Values[4][ParamCount] = {};  // hosts set them while blocks run
+  meshlo::Relaxed<float> Values[4][ParamCount] = {};  // hosts set them while blocks are processed
   std::string Names[4] = {"One", "Two", "Three", "Four"};
 };
 
@@ -126,7 +126,7 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
   const float gain = Of(effect).Values[Of(effect).Program][0];
   for (int channel = effect->numOutputs - 1; channel >= 0; --channel) {
     for (int i = 0; i < frames; ++i) outputs[channel][i] = inputs[channel][i] * gain;
-    if (!probe.Careless) continue;
+    if (!probe.OverrunsBuffers) continue;
     std::fill_n(outputs[channel] + frames, 4, 9.f);
     ++outputs[channel];
     ++inputs[channel];

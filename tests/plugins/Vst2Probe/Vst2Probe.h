@@ -5,35 +5,35 @@
 
 #include "vst/Vst2Abi.h"
 
-/// Shared by the probe plug-in and the tests that load it: how it behaves, and what it was asked.
+/// Controls how the probe plug-in behaves, and records what its host does. Shared with the tests that load it.
 struct Vst2Probe {
   // Set before a plug-in is created.
   bool Chunks = false;
   bool TakesMidi = true;
   int Programs = 2;
   int Pins = 4;
-  std::int32_t PinArrangement = -1;  // that they tell, if any
-  bool CrashInChunk = false;         // that it gives
+  std::int32_t PinArrangement = -1;  // reported for its pins, unless negative
+  bool CrashInChunk = false;         // when the host saves a chunk
   bool CrashInSetChunk = false;
   bool CrashInProcess = false;
   int Latency = 0;
-  bool IsShell = false;            // of one plug-in, "Only"
-  bool ForgetsEdits = false;       // whenever a program is selected
-  bool ChunkSelectsFirst = false;  // of the programs, when it is set
+  bool IsShell = false;            // contains one plug-in, "Only"
+  bool ForgetsEdits = false;       // resets the settings when a program is selected
+  bool ChunkSelectsFirst = false;  // selects the first program when a chunk is restored
   bool CrashWhenActivated = false;
   bool CrashWhenIdle = false;    // while its editor is open
-  bool Careless = false;         // with buffers: it writes beyond their ends, and counts up the pointers to them
-  bool HasEditor = false;        // an empty one, which uses all keys
-  bool StaysAfterClose = false;  // its memory, for threads that it left behind
-  float FirstValue = 0;          // of the first parameter
+  bool OverrunsBuffers = false;  // writes beyond the ends of buffers, and increments the pointers to them
+  bool HasEditor = false;        // an empty editor, which handles all keys
+  bool StaysAfterClose = false;  // keeps its memory, for threads that are still running
+  float FirstValue = 0;          // the initial value of the first parameter
 
-  // What happened since Clear.
+  // What the host has done.
   std::vector<std::string> Calls;  // "opcode index value text"
   std::vector<meshlo::vst2::VstMidiEvent> Events;
   int LongestBlock = 0;
   std::string Chunk = "abc";
   std::intptr_t HostVersionFromEntry = 0;
-  std::intptr_t IdFromEntry = 0;  // which plug-in of a shell is wanted
+  std::intptr_t IdFromEntry = 0;  // the plug-in of a shell that the host requests
 
   // The last plug-in that was created.
   meshlo::vst2::AEffect* Effect = nullptr;

@@ -12,8 +12,8 @@ using namespace meshlo::vst3;
 
 #define EXPORT extern "C" __attribute__((visibility("default")))
 
-// An effect that adds its side chain to its input and multiplies both by its level. Its programs belong to a unit of
-// their own.
+// An effect that adds its side chain to its input and multiplies the sum by its level. Its programs belong to a
+// separate unit.
 
 namespace {
 
@@ -21,7 +21,7 @@ constexpr IdBytes ComponentId = InterfaceId(1, 2, 3, 4), ControllerId = Interfac
 constexpr std::int32_t ProgramUnit = 7, ProgramList = 3, Programs = 4;
 
 Vst3Probe probe;
-std::mutex probeLock;  // several plug-ins write into it at a time
+std::mutex probeLock;  // several instances may write at the same time
 
 template <class... Interfaces>
 struct Object : HostObject<Interfaces...> {
@@ -40,7 +40,7 @@ struct Object : HostObject<Interfaces...> {
 }
 
 struct Component final : Object<IComponent, IAudioProcessor> {
-  std::atomic<double> Level = 1;  // hosts save while they play
+  std::atomic<double> Level = 1;  // hosts save it while blocks are processed
   std::uint32_t Latency = 0;
 
   tresult initialize(FUnknown*) override { return Called("component initialize"); }
@@ -73,7 +73,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
     if (FailsWith(probe.SetState)) return kResultFalse;
     double level = Level;
     const tresult result = state->read(&level, sizeof level, nullptr);
-    if (level == probe.MissingLevel) return kResultFalse;
+    if (level == probe.RefusedLevel) return kResultFalse;
     Level = level;
     return result;
   }

@@ -6,26 +6,26 @@
 
 #include "vst/Vst3Abi.h"
 
-/// Shared by the probe module and the tests that load it: how it behaves, and what it was asked.
+/// Controls how the probe module behaves, and records what its host does. Shared with the tests that load it.
 struct Vst3Probe {
-  static constexpr meshlo::vst3::ParamID Level = 5, Program = 9, Bend = 11;  // the last is in no state
+  static constexpr meshlo::vst3::ParamID Level = 5, Program = 9, Bend = 11;  // Bend is not saved
 
   bool CrashInProcess = false;
-  std::int32_t Classes = 1, Parameters = 2;                              // that it claims to have
-  enum Fault { None, Crash, Refusal } GetState = None, SetState = None;  // of the component
-  double MissingLevel = -1;    // whose state is refused, as that of a sampler without its disk
-  std::uint32_t Latency = 0;   // that it has from its next activation on
-  bool HasLatencyNow = false;  // or at once
-  int LevelController = 7;     // of MIDI
+  std::int32_t Classes = 1, Parameters = 2;                              // reported counts
+  enum Fault { None, Crash, Refusal } GetState = None, SetState = None;  // faults of the component
+  double RefusedLevel = -1;    // states with this level are refused, as by a sampler whose files are missing
+  std::uint32_t Latency = 0;   // reported from the next activation on
+  bool HasLatencyNow = false;  // reports the latency immediately
+  int LevelController = 7;     // the MIDI controller that is mapped to Level
   int BendController = -1;
   std::int32_t BendFlags = 0;
-  std::vector<meshlo::vst3::Event> Output;  // of the next block
-  double OutputLevel = -1;                  // which the next block tells, if it is not negative
+  std::vector<meshlo::vst3::Event> Output;  // sent with the next block
+  double OutputLevel = -1;                  // sent with the next block, unless negative
 
   std::vector<std::string> Calls;
-  std::vector<std::pair<meshlo::vst3::ParamID, double>> Changes;  // that blocks brought
-  std::int32_t LastChange = -1;                                   // the frame of the last of them
-  std::vector<meshlo::vst3::Event> Input;                         // the same
+  std::vector<std::pair<meshlo::vst3::ParamID, double>> Changes;  // received with blocks
+  std::int32_t LastChange = -1;                                   // the frame of the last change
+  std::vector<meshlo::vst3::Event> Input;                         // received with blocks
   int LiveObjects = 0;
   meshlo::vst3::IComponentHandler* Handler = nullptr;
   int MappingQuestions = 0;
