@@ -1,7 +1,7 @@
 # One static library per layer, named after its folder, from the bottom up. Each links the one below it, so a
 # layer sees all that stand below it and nothing above. tests/system/LayerTest.cpp checks the includes.
 set(MESHLO_LAYERS
-  runtime platform bindings dsp graph settings raster window audio toolkit controls
+  runtime platform bindings dsp graph settings audio raster window toolkit controls
   vantic hosting vst plugindb modules editor plugin)
 
 set(below "")

@@ -204,6 +204,8 @@ class TWAVSample : public TSampleInfo {
 
   /// The peaks of all blocks of so many frames, of one channel or (-1) of all. Kept until the frames change.
   const TWAVMipMap& GetMipMap(std::int32_t blockFrames, int channel);
+  /// Returns whether these peaks are up to date, so that GetMipMap has no frames to read.
+  bool HasMipMap(std::int32_t blockFrames, int channel) const;
   /// Widens `peak` by that of some frames. `map`: where to look most of them up. With `wholeBlocks` its blocks are
   /// taken as they are, also where they reach over the range's ends.
   void GetRangePeak(std::int64_t first, std::int64_t count, int channel, TWAVPeak& peak,

@@ -5,8 +5,6 @@
 
 #include "audio/WAVSample.h"
 #include "dsp/KernelLoops.h"
-#include "runtime/Scope.h"
-#include "window/MouseHelp.h"
 
 namespace meshlo {
 namespace {
@@ -80,6 +78,12 @@ TWAVPeak TWAVSample::BlockPeak(std::int64_t first, std::int64_t count, int chann
   return peaks.Even;
 }
 
+bool TWAVSample::HasMipMap(std::int32_t blockFrames, int channel) const {
+  return std::ranges::any_of(caches_.MipMaps, [=, this](const TWAVMipMap& map) {
+    return map.BlockFrames == blockFrames && map.Channel == channel && map.CoveredLength == Length();
+  });
+}
+
 const TWAVMipMap& TWAVSample::GetMipMap(std::int32_t blockFrames, int channel) {
   std::list<TWAVMipMap>& maps = caches_.MipMaps;
   auto map = std::find_if(maps.begin(), maps.end(), [=](const TWAVMipMap& other) {
@@ -88,10 +92,6 @@ const TWAVMipMap& TWAVSample::GetMipMap(std::int32_t blockFrames, int channel) {
   if (map == maps.end()) map = maps.insert(map, TWAVMipMap{blockFrames, channel, {}, {}});
   if (map->CoveredLength == Length()) return *map;
 
-  if (!IsResident()) BeginWaitCursor();  // the whole file will be read
-  const AtExit shown([this] {
-    if (!IsResident()) EndWaitCursor();
-  });
   // The last block may have grown.
   std::size_t block = static_cast<std::size_t>(map->CoveredLength / blockFrames);
   const auto blocks = static_cast<std::size_t>((Length() + blockFrames - 1) / blockFrames);

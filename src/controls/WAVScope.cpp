@@ -9,6 +9,7 @@
 #include "platform/Numbers.h"
 #include "raster/WaveSpan.h"
 #include "runtime/Scope.h"
+#include "window/MouseHelp.h"
 
 namespace meshlo {
 
@@ -43,6 +44,16 @@ void DrawMarkerFlag(TDIB& image, int x, int y, int size, TPixel color) {
     const int edge = size > 0 ? left + width : left - 1;
     if (row > 0 && image.ClipRect().Contains({edge, y + row})) image.BlendPixel(edge, y + row, color, 256 / 3);
   }
+}
+
+/// Returns the peaks of all channels, under the wait cursor if a whole file has to be read for them.
+const TWAVMipMap& PeaksOf(TWAVSample& sample, int blockFrames) {
+  const bool readsFile = !sample.IsResident() && !sample.HasMipMap(blockFrames, -1);
+  if (readsFile) BeginWaitCursor();
+  const AtExit read([=] {
+    if (readsFile) EndWaitCursor();
+  });
+  return sample.GetMipMap(blockFrames, -1);
 }
 
 }  // namespace
@@ -116,7 +127,7 @@ void THQWAVScope::DrawPeakColumns(TDIB& image, const TRect& rect, TPixel color, 
   const double step = framesPerPixel / columnsPerPixel;
   const int blockFrames = std::abs(PeakBlockSize);
   const bool usesBlocks = blockFrames > 0 && step >= blockFrames * 1.25;
-  const TWAVMipMap* map = usesBlocks ? &Sample->GetMipMap(blockFrames, -1) : nullptr;
+  const TWAVMipMap* map = usesBlocks ? &PeaksOf(*Sample, blockFrames) : nullptr;
   const bool wholeBlocks = PeakBlockSize < 0 && step >= blockFrames * 3.0;
   const std::int64_t length = Sample->Length();
 

@@ -3,8 +3,10 @@
 #include <cmath>
 #include <random>
 
-#include "audio/WAVSample.h"
+#include "audio/Samples.h"
 #include "support/ControlPictures.h"
+#include "support/TemporaryFolder.h"
+#include "window/MouseHelp.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -106,6 +108,17 @@ TEST_F(WaveformScope, ShowsEachFrameOnce) {
       EXPECT_NEAR(last, place * 200, 2) << length;
     }
   }
+}
+
+TEST_F(WaveformScope, ShowsTheWaitCursorWhileItReadsAFile) {
+  const TemporaryFolder folder;
+  TWAVSample sample = Mapped(folder.File(u"frames"), 100000);
+  static int waits;
+  waits = 0;
+  SetWaitAnimation([] { return ++waits > 0; }, nullptr);
+  Draw(sample);
+  Draw(sample);
+  EXPECT_EQ(waits, 1) << "the sample keeps its peaks";
 }
 
 TEST_F(WaveformScope, PaintsPartsAsInTheWhole) {
