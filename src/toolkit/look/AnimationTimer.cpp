@@ -28,13 +28,13 @@ IAnimationTimer* AcquireAnimTimer() {
 
 using AnimationKey = std::pair<AnimationCallback, void*>;
 
-/// Those of this library.
+/// The animations that this library has registered.
 std::set<AnimationKey>& Animations() {
   static std::set<AnimationKey> animations;
   return animations;
 }
 
-/// What the timer calls: exceptions must not reach it, since it works for other libraries, too.
+/// Called by the timer. Catches all exceptions, because other libraries share the timer.
 void RunAnimation(void* entry) {
   const auto [callback, data] = *static_cast<const AnimationKey*>(entry);
   try {
@@ -44,7 +44,7 @@ void RunAnimation(void* entry) {
   }
 }
 
-/// What the timer knows an entry by.
+/// Returns the pointer that identifies an animation to the timer.
 void* DataOf(const AnimationKey& entry) { return const_cast<AnimationKey*>(&entry); }
 
 template <class Matches>

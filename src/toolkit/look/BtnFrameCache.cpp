@@ -13,11 +13,11 @@
 namespace meshlo {
 namespace {
 
-/// When there are more, all of them go: those that still show are soon back.
-constexpr std::size_t MostFrames = 1024, MostPixels = 1 << 20;
-constexpr float LargestSide = 1024;
+/// The whole cache is cleared when it reaches one of these limits. Visible frames are soon cached again.
+constexpr std::size_t MaxFrames = 1024, MaxPixels = 1 << 20;
+constexpr float MaxSide = 1024;
 
-/// All that decides what a frame looks like.
+/// Everything that affects what a frame looks like.
 struct FrameKey {
   TBtnFrameInfo Info;
   TDispMetrics Metrics;
@@ -47,8 +47,8 @@ struct FrameHash {
 
 }  // namespace
 
-FinishedFrame::FinishedFrame(TBtnFrameInfo info, Painter paint) {
-  const int margin = 8 * info.Metrics->LineWidth;  // rings of borders reach beyond the frame
+CachedFrame::CachedFrame(TBtnFrameInfo info, Painter paint) {
+  const int margin = 8 * info.Metrics->LineWidth;  // border rings extend beyond the frame
   const TRect area{
       static_cast<int>(std::floor(info.Rect.Left)) - margin, static_cast<int>(std::floor(info.Rect.Top)) - margin,
       static_cast<int>(std::ceil(info.Rect.Right)) + margin, static_cast<int>(std::ceil(info.Rect.Bottom)) + margin};
@@ -61,7 +61,8 @@ FinishedFrame::FinishedFrame(TBtnFrameInfo info, Painter paint) {
     layers.push_back(pixels);
     std::ranges::fill(pixels, 0);
   });
-  // From an opaque layer up all is known: it goes into the lowest one.
+  // Where a layer is opaque, the pixels below no longer matter. The final colour is known and moves to the bottom
+  // layer.
   for (std::size_t i = 0; i < pixels.size(); ++i) {
     std::optional<TPixel> known;
     for (const std::vector<TPixel>& layer : layers) {
@@ -79,10 +80,10 @@ FinishedFrame::FinishedFrame(TBtnFrameInfo info, Painter paint) {
   for (const std::vector<TPixel>& layer : layers) AddRuns(layer, area);
 }
 
-void FinishedFrame::AddRuns(const std::vector<TPixel>& layer, const TRect& area) {
+void CachedFrame::AddRuns(const std::vector<TPixel>& layer, const TRect& area) {
   std::size_t i = 0;
   for (int y = area.Top; y < area.Bottom; ++y) {
-    Run* run = nullptr;  // that can go on
+    Run* run = nullptr;  // the run that the next pixel can extend
     for (int x = area.Left; x < area.Right; ++x, ++i) {
       const TPixel pixel = layer[i];
       const bool opaque = pixel >> 24 == 255;
@@ -97,7 +98,7 @@ void FinishedFrame::AddRuns(const std::vector<TPixel>& layer, const TRect& area)
   }
 }
 
-void FinishedFrame::Draw(TDIB& image, TPoint at) const {
+void CachedFrame::Draw(TDIB& image, TPoint at) const {
   const TRect clip = image.ClipRect();
   for (const Run& run : runs_) {
     const int y = at.Y + run.Y, left = at.X + run.X;
@@ -114,19 +115,19 @@ void FinishedFrame::Draw(TDIB& image, TPoint at) const {
   }
 }
 
-const FinishedFrame* FindFinishedFrame(const TBtnFrameInfo& info, FinishedFrame::Painter paint) {
-  static auto& frames = *new std::unordered_map<FrameKey, std::unique_ptr<FinishedFrame>, FrameHash>;
+const CachedFrame* FindCachedFrame(const TBtnFrameInfo& info, CachedFrame::Painter paint) {
+  static auto& frames = *new std::unordered_map<FrameKey, std::unique_ptr<CachedFrame>, FrameHash>;
   static std::size_t pixels = 0;
-  if (info.Rect.Right - info.Rect.Left > LargestSide || info.Rect.Bottom - info.Rect.Top > LargestSide) return nullptr;
-  if (frames.size() >= MostFrames || pixels >= MostPixels) {
+  if (info.Rect.Right - info.Rect.Left > MaxSide || info.Rect.Bottom - info.Rect.Top > MaxSide) return nullptr;
+  if (frames.size() >= MaxFrames || pixels >= MaxPixels) {
     frames.clear();
     pixels = 0;
   }
   const auto [place, isNew] = frames.try_emplace(FrameKey(info));
   if (isNew) return nullptr;
-  std::unique_ptr<FinishedFrame>& frame = place->second;
+  std::unique_ptr<CachedFrame>& frame = place->second;
   if (!frame) {
-    frame = std::make_unique<FinishedFrame>(info, paint);
+    frame = std::make_unique<CachedFrame>(info, paint);
     pixels += frame->Size();
   }
   return frame.get();

@@ -7,22 +7,22 @@
 
 namespace meshlo {
 
-/// A frame that was painted once, as what each of its layers adds to the pixels under it. Drawn at its place, or whole
-/// pixels away, it looks as if it were painted there.
-class FinishedFrame {
+/// A painted frame, stored as the pixels that each of its layers draws. At its original position, or whole pixels away,
+/// it looks exactly like a newly painted one.
+class CachedFrame {
  public:
-  /// Called after each layer was drawn.
+  /// Called by the painter after each layer.
   using LayerDone = std::function<void()>;
   using Painter = void (*)(TBtnFrameInfo& info, TDIB& image, const LayerDone& done);
 
-  FinishedFrame(TBtnFrameInfo info, Painter paint);
+  CachedFrame(TBtnFrameInfo info, Painter paint);
 
-  /// `at`: how far from its place.
+  /// `at` is the distance from the original position.
   void Draw(TDIB& image, TPoint at) const;
   std::size_t Size() const { return pixels_.size(); }
 
  private:
-  /// Pixels side by side, from `First` on in the list of all.
+  /// Adjacent pixels of a row. `First` is the index of the first one in `pixels_`.
   struct Run {
     int X, Y, Length;
     bool Opaque;
@@ -31,11 +31,12 @@ class FinishedFrame {
 
   void AddRuns(const std::vector<TPixel>& layer, const TRect& area);
 
-  std::vector<Run> runs_;  // from the lowest layer up
+  std::vector<Run> runs_;  // from the bottom layer up
   std::vector<TPixel> pixels_;
 };
 
-/// The finished frame, which is made when it is asked for again; nullptr the first time. Main thread only.
-const FinishedFrame* FindFinishedFrame(const TBtnFrameInfo& info, FinishedFrame::Painter paint);
+/// Returns the cached frame. A frame is only cached when it is requested for the second time: the first request, and
+/// any request for a very large frame, returns nullptr. Main thread only.
+const CachedFrame* FindCachedFrame(const TBtnFrameInfo& info, CachedFrame::Painter paint);
 
 }  // namespace meshlo

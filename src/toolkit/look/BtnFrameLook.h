@@ -7,29 +7,30 @@
 namespace meshlo {
 
 constexpr TQuickBorderStyleEx AnyDoubleBorder = bsxDouble | bsxDoubleAlt | bsxDoubleOutline;
-constexpr double FrameOverlap = 0.70710678118;  // of neighbouring bands, hides the seam between them
+constexpr double FrameOverlap = 0.70710678118;  // between neighbouring bands, to hide the seam
 
-/// The colours and widths of a vector frame in one state: from the outside in, the border's lines, a band of light
-/// along the edge of the face, the face.
+/// The colours and widths of a vector frame in one state. From the outside in, a frame consists of the lines of its
+/// border, a shaded band along the edge of the face, and the face.
 class BtnFrameLook {
  public:
-  /// `info` must stay as long as the look.
+  /// `info` must outlive this object.
   explicit BtnFrameLook(const TBtnFrameInfo& info);
 
-  enum { Nothing, OnlyContent, All } Extent = All;  // what there is to paint, or to make room for
+  // OnlyContent paints nothing, but sets the content rectangle as usual.
+  enum { Nothing, OnlyContent, All } Extent = All;
 
   TColor32 Face = 0, Back = 0;
-  float Light = 0;                      // see LightOf, of the face
-  float TopShade = 0, BottomShade = 0;  // of the band
-  float Highlight = 0;                  // of the face
-  float Inset = 0;                      // width of the band; without one the face is plain
-  int Room = 0;                         // for the border
-  bool BlackFill = false;               // under everything, in place of a border
+  float Light = 0;                      // how strongly shades affect the face, see LightOf
+  float TopShade = 0, BottomShade = 0;  // brightness of the band, relative to the face
+  float Highlight = 0;                  // brightness added to the face
+  float Inset = 0;                      // width of the band; 0 for a plain face
+  int Room = 0;                         // width reserved for the border
+  bool BlackFill = false;               // fills the whole frame with black first, instead of a border
   std::optional<TColor32> Border, BorderTop;
   float BorderWidth = 0;
-  float BorderDrop = 0;  // the outer ring of a double border lies lower, like a shadow
+  float BorderDrop = 0;  // how far the outer ring of a double border is moved down, like a shadow
 
-  /// How much a shade changes a colour: 0 for black, 3.835 for white.
+  /// Returns how strongly shades affect a colour: 0 for black, 3.835 for white.
   static float LightOf(TColor32 color);
   TColor32 Shaded(double amount) const;
 
@@ -46,7 +47,7 @@ class BtnFrameLook {
 
   const TBtnFrameInfo& info_;
   const float down_, line_;
-  int faceContrast_ = 60, backContrast_ = 60;  // of the border, at least, in 1/256
+  int faceContrast_ = 60, backContrast_ = 60;  // of the border to the face and to the background, at least, in 1/256
 };
 
 inline TColor32 WithAlpha(TColor32 color, int alpha) { return (color & 0xFFFFFF) | static_cast<TColor32>(alpha) << 24; }

@@ -39,11 +39,11 @@ constexpr double TwoThirds = 0.6666666666666666;
 constexpr double ArrowIn = 0.3709171875;
 constexpr double Skew = 0.6590990257655001;
 
-/// The sizes that corner shapes are made from. Those that stand on their side (_V) are the others with width and height
+/// The sizes from which corner shapes are computed. A vertical shape (_V) is the horizontal one with width and height
 /// exchanged.
 struct FrameSizes {
   float HalfWidth, HalfHeight;
-  float Width, Height;  // of the outline, as the corners before have left it
+  float Width, Height;  // of the outline, after the previous corners have changed it
   const TDispMetrics* Metrics;
 
   float Half() const { return HalfWidth < HalfHeight ? HalfWidth : HalfHeight; }
@@ -56,7 +56,7 @@ struct CornerShape {
   std::uint8_t Mode = 0;
 
   CornerShape Exchanged() const {
-    // Curves from mode 2 on come in pairs.
+    // From mode 2 on, each horizontal curve is followed by its vertical counterpart.
     return {RadiusY, RadiusX, Curve, static_cast<std::uint8_t>(Mode >= 2 ? Mode + 1 : Mode)};
   }
 };
@@ -188,7 +188,7 @@ void GetCornerGeometry(const TBtnFrameInfo& info, TCornerGeometry& geometry) {
     geometry.RadiusY[i] = shape.RadiusY;
     geometry.Curve[i] = shape.Curve;
     geometry.Mode[i] = shape.Mode;
-    // These flare out to the frame from a side that lies further in.
+    // These corners flare out: the side is set back, and only the corner reaches the frame.
     const bool left = i == 0 || i == 3, top = i < 2;
     if (kind == BC_Drop_In_H || kind == BC_Arrow_In_H) {
       left ? outline.Left = std::max(outline.Left, frame.Left - shape.RadiusX)
@@ -214,7 +214,7 @@ bool FrameShapeHitTest(const TBtnFrameInfo& info, TDIB& image, int x, int y) {
 
 namespace {
 
-/// How far a corner reaches into the room for the caption.
+/// How far a corner extends into the room for the caption.
 struct Inset {
   double X = 0, Y = 0;
   Inset Exchanged() const { return {Y, X}; }

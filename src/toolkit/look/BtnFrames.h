@@ -9,8 +9,8 @@
 #include "raster/Types.h"
 #include "toolkit/look/DispMetrics.h"
 
-// The frames of self-drawn buttons and panels: which corner shapes, border and frame styles there are, the geometry
-// behind them, and how they are painted.
+// The frames of self-drawn buttons and panels: their corner shapes, border styles and frame styles, their geometry, and
+// how they are painted.
 
 namespace meshlo {
 
@@ -82,18 +82,18 @@ enum class TQuickBorderStyle : std::uint8_t {
   bsOpaqueDoubleAlt,
 };
 
-/// A set of the flags below: what a border style is made of.
+/// A set of the flags below, which describe a border style.
 using TQuickBorderStyleEx = std::uint16_t;
 enum TQuickBorderFlag : TQuickBorderStyleEx {
   bsxSingle = 0x0001,
   bsxDouble = 0x0002,
-  bsxDoubleAlt = 0x0004,      // another width of the outer ring
+  bsxDoubleAlt = 0x0004,      // with a narrower outer ring that is moved down further
   bsxDoubleOutline = 0x0008,  // the outer ring is an opaque outline
-  bsxRoom = 0x0010,           // keeps room for the border and draws none
-  bsxOpaque = 0x0020,         // else a translucent black
-  bsxColor = 0x0040,          // coloured after the face, else after the background
+  bsxRoom = 0x0010,           // reserves room for the border, but does not draw it
+  bsxOpaque = 0x0020,         // opaque instead of translucent black
+  bsxColor = 0x0040,          // in a darker shade of the face instead of the background
   bsxMiter = 0x0080,
-  bsxBlackFill = 0x0100,  // black under everything, without a line
+  bsxBlackFill = 0x0100,  // fills the whole frame with black, without a line
   bsxGradient = 0x0200,
   bsxOldRaised = 0x0400,
   bsxOldFlat = 0x0800,
@@ -168,13 +168,13 @@ inline void SetCorner(TBtnCorners& corners, int index, TBtnCornerStyle kind) {
 inline void ClearCorners(TBtnCorners& corners) { SetAllCorners(corners, BC_Square); }
 
 TQuickBorderStyleEx BorderStyleToEx(TQuickBorderStyle style);
-/// bsUnknown when no style has exactly these flags.
+/// Returns bsUnknown if no style has exactly these flags.
 TQuickBorderStyle BorderStyleFromEx(TQuickBorderStyleEx flags);
-/// Lines by which a border is wide: 0, 1 or 2.
+/// Returns the width of the border in lines: 0, 1 or 2.
 int BorderLineCount(TQuickBorderStyleEx flags);
 int BorderLineCount(TQuickBorderStyle style);
 
-/// What a control asks to have painted. Colours are TColors.
+/// The frame that a control wants to have painted. Colours are TColors.
 struct TBtnFrameInfo {
   TColor32 Color = 0;
   TColor32 BackColor = 0;  // behind the frame
@@ -190,30 +190,33 @@ struct TBtnFrameInfo {
 };
 
 void GetCornerGeometry(const TBtnFrameInfo& info, TCornerGeometry& geometry);
-/// Begins a new path of the image's vector renderer.
+/// Starts a new path in the image's vector renderer.
 void AddFrameShapePath(const TBtnFrameInfo& info, TDIB& image);
 bool FrameShapeHitTest(const TBtnFrameInfo& info, TDIB& image, int x, int y);
-/// Moves the rectangle in to what the corners leave free for a caption or a glyph.
+/// Shrinks info.Rect to the room that the corners leave for a caption or a glyph.
 void ShrinkToFrameContent(TBtnFrameInfo& info);
-/// The straight part of the right side (vertical) or of the bottom side.
+/// Returns the ends of the straight part of the right side (`vertical`) or of the bottom side.
 void GetFrameInnerSpan(const TBtnFrameInfo& info, bool vertical, float& first, float& last);
 
-/// Paints a vector style, and leaves in info.Rect the room for caption and glyph: on split pads one half.
+/// Paints a vector style, and sets info.Rect to the room for the caption and the glyph. On split pads, this is one
+/// half.
 void PaintVectorFrame(TBtnFrameInfo& info, TDIB& image);
 
-/// The classic borders, a pixel wide. The other styles draw nothing here.
+/// Draws a classic border, one pixel wide. Other styles draw nothing.
 void DrawQuickBorder(TQuickBorderStyle style, TDIB& image, const TRect& rect, const ShadeBase& shade);
-/// The classic styles, in the shades of a colour. The others draw nothing here.
+/// Draws a classic style in the shades of a colour. Other styles draw nothing.
 void DrawBtnFrame(TBtnFrameStyle style, TDIB& image, const TRect& rect, const ShadeBase& shade, bool pressed);
 
-/// For DrawTriangleGlyph. A set.
+/// A set of flags for DrawTriangleGlyph.
 enum TTriangleFlags : int {
-  TriangleOutline = 1,    // `extra` is the width of the line, else how deep the base is notched, in parts of the height
-  TriangleExactSize = 2,  // else the size is made to fit the pixels
-  TriangleKeepsPaint = 4,  // the colour is the renderer's, as for a gradient
+  // Draws a line of width `extra`. Without this flag, `extra` is the depth of a notch in the base, as a fraction of the
+  // height.
+  TriangleOutline = 1,
+  TriangleExactSize = 2,   // otherwise the size is adjusted to whole pixels
+  TriangleKeepsPaint = 4,  // ignores `color` and uses the renderer's paint, such as a gradient
 };
-/// The arrow of drop-down and stepping buttons, around the middle of pixel (x, y). Its angle counts from the right
-/// anticlockwise; `aspect` is its half width over its height.
+/// Draws the arrow of drop-down and stepping buttons, centred on pixel (x, y). `angle` is in radians, anticlockwise
+/// from the right; `aspect` is half the width divided by the height.
 void DrawTriangleGlyph(TDIB& image, TPixel color, int flags, float x, float y, float size, float aspect, float extra,
                        float angle);
 

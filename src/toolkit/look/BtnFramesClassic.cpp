@@ -15,7 +15,7 @@ constexpr TPixel Black = 0xFF000000;
 
 void Shrink(TRect& rect, int by) { rect = {rect.Left + by, rect.Top + by, rect.Right - by, rect.Bottom - by}; }
 
-/// Frames of single pixels, from the outside in. `area_` is what is left.
+/// Paints frames of one-pixel lines from the outside in. `area_` is what remains to be painted.
 class ClassicPainter {
  public:
   ClassicPainter(TDIB& image, const TRect& area, const ShadeBase& shade, bool pressed)
@@ -68,7 +68,7 @@ class ClassicPainter {
   }
   void Fill(const TRect& rect, TPixel color) { image_.FillRectAlpha(rect, color, Opaque); }
   void Fill() { Fill(area_, face_); }
-  /// A line around the area, which shrinks by it.
+  /// Draws a line along the edges of the area, and shrinks the area by that line.
   void Bevel(TPixel topLeft, TPixel bottomRight) {
     image_.BevelRect(area_, topLeft, bottomRight, Opaque, 1);
     Shrink(area_, 1);
@@ -146,7 +146,7 @@ class ClassicPainter {
     Fill();
   }
 
-  /// Darker downwards, with lighter sides and a light along the upper edge.
+  /// Darker towards the bottom, with a light outline.
   void Glass() {
     const int down = pressed_ ? 1 : 0, last = area_.Height() - 1;
     const TPixel base = ColorAddBrightness(face_, 16 * down);
@@ -197,7 +197,7 @@ class ClassicPainter {
 
 void DrawBtnFrame(TBtnFrameStyle style, TDIB& image, const TRect& rect, const ShadeBase& shade, bool pressed) {
   const TRect clip = image.ClipRect();
-  // The lines of a very small frame would reach beyond it.
+  // The lines of a very small frame would extend beyond it.
   if (image.IntersectClipRect(rect, ClipImage)) ClassicPainter(image, rect, shade, pressed).Paint(style);
   image.SetClipRect(clip, ClipImage);
 }
@@ -213,11 +213,11 @@ void DrawTriangleGlyph(TDIB& image, TPixel color, int flags, float x, float y, f
   }
   const double half = height * aspect, bottom = top + height;
 
-  // It is drawn pointing down, then turned.
+  // The triangle is defined pointing down, then rotated.
   double s, c;
   SinCosDouble(angle - 1.5 * std::numbers::pi, s, c);
   const auto at = [&](double px, double py) { return TPointD{x + 0.5 - c * px + s * py, y + 0.5 + s * px + c * py}; };
-  constexpr double hollow = 0.12;  // the sides lean towards the tip
+  constexpr double hollow = 0.12;  // the sides curve in towards the tip
   const TPointD tip = at(0, bottom), left = at(-half, top), right = at(half, top);
   const TPointD leftBend = at(-hollow * half, bottom), rightBend = at(hollow * half, bottom);
   engine->BeginPath();

@@ -20,11 +20,11 @@ int AlphaOf(TColor32 color) { return static_cast<int>(color >> 24); }
 
 void Shrink(TRectF& rect, float by) { rect = {rect.Left + by, rect.Top + by, rect.Right - by, rect.Bottom - by}; }
 
-/// Paints a look from the outside in.
+/// Paints a frame from the outside in, as its look describes.
 class FramePainter {
  public:
   FramePainter(TBtnFrameInfo& info, TDIB& image, VectorRenderer& engine,
-               const FinishedFrame::LayerDone* layerDone = nullptr)
+               const CachedFrame::LayerDone* layerDone = nullptr)
       : info_(info),
         image_(image),
         engine_(engine),
@@ -38,13 +38,13 @@ class FramePainter {
     if (look_.Extent == BtnFrameLook::Nothing) return;
     if (look_.Extent == BtnFrameLook::OnlyContent) return SetContentRect(line_);
     if (look_.BlackFill) FillBlack();
-    TakeContentRect();
+    LayOutFace();
     if (look_.Border) PaintBorder();
     PaintFace();
     engine_.SetLineJoin(VectorJoinBevel);
   }
 
-  /// Leaves the same rectangle without painting anything.
+  /// Sets info.Rect as Paint does, without painting anything.
   void Measure() {
     if (look_.Extent == BtnFrameLook::Nothing) return;
     SetContentRect(look_.Extent == BtnFrameLook::OnlyContent ? line_ : static_cast<float>(look_.Room) + line_);
@@ -55,9 +55,9 @@ class FramePainter {
   bool Has(TQuickBorderStyleEx flags) const { return (info_.BorderEx & flags) != 0; }
   bool Pressed() const { return down_ > 0; }
 
-  // Where it goes
+  // Geometry
 
-  void TakeContentRect() {
+  void LayOutFace() {
     faceRect_ = outer_;
     Shrink(faceRect_, look_.Inset + static_cast<float>(look_.Room));
     info_.Rect = faceRect_;
@@ -66,7 +66,7 @@ class FramePainter {
     SetContentRect(static_cast<float>(look_.Room) + line_);
   }
 
-  /// The room that the corners leave inside the margin, and a line around it.
+  /// Sets info.Rect to the room that the corners leave inside the margin, enlarged by one line on each side.
   void SetContentRect(float margin) {
     Shrink(info_.Rect, margin);
     ShrinkToFrameContent(info_);
@@ -100,12 +100,12 @@ class FramePainter {
     Draw(VectorFillThenStrokePath);
   }
 
-  /// From the top of a rectangle to its bottom.
+  /// Sets a gradient from the top of a rectangle to its bottom, extended by `beyond` at both ends.
   void SetVertical(VectorPaint paint, const TRectF& rect, double beyond = 0) {
     engine_.SetLinearGradient(rect.Left, rect.Top - beyond, rect.Left, rect.Bottom + beyond, paint);
   }
 
-  /// Like light on a pad, from its middle to the corners.
+  /// Sets a gradient from the middle of the frame to its corners, like light on a pad.
   void SetRadial(VectorPaint paint) {
     const TRectF& r = info_.Rect;
     const double halfWidth = (r.Right - r.Left) / 2, halfHeight = (r.Bottom - r.Top) / 2;
@@ -156,7 +156,8 @@ class FramePainter {
     Stroke(line_ + look_.Inset, line_ + Overlap);
   }
 
-  /// The ring around a double border is fainter than its line, and a translucent line gives some of its strength.
+  /// Returns the colour for the outer ring of a double border, which is fainter than the border's line. If the line is
+  /// translucent, it becomes fainter, too.
   static TColor32 TakeRingColor(TColor32& line) {
     const int alpha = AlphaOf(line);
     const TColor32 ring = WithAlpha(line, alpha * 3 >> 3);
@@ -274,7 +275,7 @@ class FramePainter {
     Draw(VectorFillPath);
   }
 
-  /// A darker field for the text, beside the arrow.
+  /// Paints a darker area for the text, beside the arrow.
   void PaintTextArea() {
     const TDispMetrics& metrics = *info_.Metrics;
     Shrink(info_.Rect, static_cast<float>(metrics.ScaleInt));
@@ -285,9 +286,9 @@ class FramePainter {
     image_.FillRoundRectGradient(area, metrics.ScaleFloor(2), color, color, 256);
   }
 
-  // Pads glow from within.
+  // Pads are brighter in the middle.
 
-  /// `down` is that of the edge.
+  /// `down` applies to the edge, `down_` to the face.
   void PaintPad(TColor32 color, float light, float down) {
     SetRadial(VectorFillPaint);
     SetRadial(VectorLinePaint);
@@ -303,7 +304,7 @@ class FramePainter {
 
   float Middle() const { return (outer_.Top + outer_.Bottom) / 2; }
 
-  /// The upper half again, in the second colour.
+  /// Paints the upper half again, in the second colour.
   void PaintSplit() {
     const TColor32 second = info_.Color2;
     const TColor32 color = WithAlpha(second, RoundToInt(std::clamp(down_ + 0.2f, 0.2f, 1.0f) * 255));
@@ -324,11 +325,11 @@ class FramePainter {
       SetRadial(paint, r.Left + halfWidth, r.Top + height, halfWidth, height);
       Ramp(paint, color, (down_ * 24 + 24) * light, -6 * light, paint == VectorFillPaint ? 0 : 1.0f / 3);
     }
-    engine_.SetStrokeWidths(line_, line_ + Overlap);  // the band of a double border would reach beyond the frame
+    engine_.SetStrokeWidths(line_, line_ + Overlap);  // the band of a double border would extend beyond the frame
     FillAndStroke();
   }
 
-  /// Two pads above each other, of which one goes out while the other lights up.
+  /// Paints two pads, one above the other. As the button goes down, one fades out and the other lights up.
   void PaintTwoPads() {
     const TRectF content = info_.Rect;
     const TDispMetrics& metrics = *info_.Metrics;
@@ -342,7 +343,7 @@ class FramePainter {
     if (down_ < 1) PaintHalfPad(Middle() - 1 - line_, outer_.Bottom, {2, 3}, line_ * 0.5f, Opaque(info_.Color2), down_);
   }
 
-  /// The corners on the outside are rounder than those of the frame, the others square.
+  /// The outer corners are rounder than those of the frame, the inner ones are square.
   void PaintHalfPad(float top, float bottom, std::array<std::size_t, 2> outside, float below, TColor32 color,
                     float down) {
     TRectF& r = info_.Rect;
@@ -365,20 +366,21 @@ class FramePainter {
   TBtnFrameInfo& info_;
   TDIB& image_;
   VectorRenderer& engine_;
-  const FinishedFrame::LayerDone* const layerDone_;
+  const CachedFrame::LayerDone* const layerDone_;
   const TRectF outer_;
   TRectF faceRect_;
   const float down_, line_;
   BtnFrameLook look_;
 };
 
-/// All of it is painted by the renderer, and what it leaves in info.Rect is easy to tell.
-bool CanBeKept(const TBtnFrameInfo& info) {
+/// Returns whether the frame can be cached: the vector renderer paints all of it, and Measure finds its content
+/// rectangle.
+bool IsCacheable(const TBtnFrameInfo& info) {
   return !(info.BorderEx & bsxBlackFill) && info.Style != FS_DistinctArrow && info.Style != FS_Pad2Color &&
          info.Style != FS_PadSplit;
 }
 
-void PaintLayers(TBtnFrameInfo& info, TDIB& image, const FinishedFrame::LayerDone& done) {
+void PaintLayers(TBtnFrameInfo& info, TDIB& image, const CachedFrame::LayerDone& done) {
   if (VectorRenderer* engine = image.GetVectorEngine()) FramePainter(info, image, *engine, &done).Paint();
 }
 
@@ -388,14 +390,14 @@ void PaintVectorFrame(TBtnFrameInfo& info, TDIB& image) {
   VectorRenderer* engine = image.GetVectorEngine();
   if (!engine) return;
   const auto paint = [&] { FramePainter(info, image, *engine).Paint(); };
-  if (!CanBeKept(info) || image.BitDepth() != 32) return paint();
-  // Frames that differ by whole pixels are one.
+  if (!IsCacheable(info) || image.BitDepth() != 32) return paint();
+  // Frames whose positions differ by whole pixels share one cached frame.
   const float left = std::floor(info.Rect.Left), top = std::floor(info.Rect.Top);
   TBtnFrameInfo nearOrigin = info;
   nearOrigin.Rect = {info.Rect.Left - left, info.Rect.Top - top, info.Rect.Right - left, info.Rect.Bottom - top};
-  const FinishedFrame* finished = FindFinishedFrame(nearOrigin, PaintLayers);
-  if (!finished) return paint();
-  finished->Draw(image, {static_cast<int>(left), static_cast<int>(top)});
+  const CachedFrame* cached = FindCachedFrame(nearOrigin, PaintLayers);
+  if (!cached) return paint();
+  cached->Draw(image, {static_cast<int>(left), static_cast<int>(top)});
   FramePainter(info, image, *engine).Measure();
 }
 

@@ -17,7 +17,7 @@ namespace {
 constexpr int CursorSize = 16;  // of the platform, at a scale of 1
 constexpr int ImageCount = 4;   // at 1 to 4 times the size
 
-/// Glyphs of the cursors that have one; the others stay the framework's.
+/// The glyphs by cursor id. Cursors without a glyph keep the image of the window framework.
 constexpr std::pair<int, char16_t> CursorGlyphs[] = {
     {200, u'C'}, {201, u'D'}, {202, u'E'}, {203, u'F'}, {205, u'V'}, {206, u'm'}, {207, u'W'}, {208, u'Q'}, {209, u'R'},
     {210, u'P'}, {211, u't'}, {212, u'u'}, {213, u'v'}, {-22, u'M'}, {-21, u'U'}, {-20, u'R'}, {-18, u'l'}, {-16, u's'},
@@ -31,8 +31,8 @@ constexpr char16_t TouchPointer = u'u';
 TQuickFont* cursorFont = nullptr;
 bool ready = false;
 
-/// In one colour with a black edge, as the bridge takes it: red first, alpha not multiplied in. The glyph's origin
-/// comes to lie at `origin`.
+/// Draws the text with its origin at `origin`, in one colour with a black edge. The pixels have the format of the
+/// bridge: red first, alpha not premultiplied.
 void DrawCursor(TDIB& image, const String& text, TPoint origin, std::uint32_t color) {
   TRectD rect = {double(origin.X), double(origin.Y), double(image.ClipRect().Right), double(image.ClipRect().Bottom)};
   constexpr std::uint32_t flags = TextBaseline | TextNoAccelerator;

@@ -4,17 +4,17 @@
 
 #include "bindings/abi/CocoaBridge.h"
 
-// The cursors are glyphs of a font of our own. Main thread only.
+// The cursors are glyphs of our own font. Main thread only.
 
 namespace meshlo {
 
 constexpr std::uint32_t CursorWhite = 0xFFFFFFFF;
 
-/// Makes all cursors that have a glyph and hands them to the screen, once.
+/// Creates all cursors that have a glyph and registers them with the screen. Further calls do nothing.
 void InitCursors();
 void DoneCursors();
 void PreloadCursors();
-/// Installs the cursor under the id, unless that is MaxInt.
+/// Creates a cursor and registers it with the screen as `id`, unless `id` is MaxInt.
 BridgeHandle CreateFontCursor(char16_t glyph, std::int32_t id, std::uint32_t color);
 
 }  // namespace meshlo

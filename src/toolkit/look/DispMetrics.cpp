@@ -29,7 +29,8 @@ constexpr double DesignPPI = 96;
 constexpr TDispMetrics** AllSets[] = {&UnscaledDispMetrics, &DefaultDispMetrics, &MenuDispMetrics, &AltDispMetrics,
                                       &WholeDispMetrics};
 
-/// Down to the next whole number; in double precision, where whole numbers stay.
+/// Rounds down. Takes a `double`, because in a `float` the subtraction would turn some whole numbers into the next
+/// lower one.
 std::int32_t Floor(double value) { return static_cast<std::int32_t>(std::lrint(value - 0.4999999601976776)); }
 
 }  // namespace
@@ -66,11 +67,11 @@ std::int32_t TDispMetrics::ScaleTextFloor(float value) const { return Floor(valu
 
 void ApplyGUIScale(std::int32_t ppi, std::int32_t menuPPI, std::int32_t altPPI, std::int32_t wholePPI,
                    std::int32_t textPPI) {
-  constexpr std::int32_t smallestDesktop = 512;  // design pixels that must fit
+  constexpr std::int32_t minDesktopHeight = 512;  // the height in design pixels that must fit
   if (ppi < 96) ppi = std::max(Screen->PixelsPerInch(), 96);
   if (menuPPI < 96) menuPPI = ppi;
   if (altPPI < 96) altPPI = ppi;
-  const std::int32_t limit = Screen->DesktopRect().Height() * 96 / smallestDesktop;
+  const std::int32_t limit = Screen->DesktopRect().Height() * 96 / minDesktopHeight;
   if (limit < std::max({ppi, menuPPI, altPPI})) {
     ppi = std::min(ppi, limit);
     menuPPI = std::min(menuPPI, limit);

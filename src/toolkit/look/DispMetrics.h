@@ -8,7 +8,7 @@
 
 namespace meshlo {
 
-/// One scale of the interface and the widths of lines that go with it.
+/// A scale of the interface, with the line widths that go with it.
 class TDispMetrics {
  public:
   TDispMetrics() { SetPPI(96, 96); }
@@ -21,11 +21,11 @@ class TDispMetrics {
   float ScaleFloat(float value) const { return value * Scale; }
   std::int32_t ScaleTextFloor(float value) const;
   float ScaleTextFloat(float value) const { return value * TextScale; }
-  /// From pixels back to design lengths.
+  /// Converts pixels back to a design length.
   float ScaleByRatio(float value) const { return value * InvScale; }
 
   std::int32_t GraphicsPPI = 96;  // 96 to 384
-  float Scale = 1;                // in quarters, from 2 on in halves
+  float Scale = 1;                // a multiple of 0.25, or of 0.5 from 2 on
   float InvScale = 1;
   std::int32_t TextPPI = 96;
   float TextScale = 1;
@@ -45,14 +45,14 @@ extern TDispMetrics* MenuDispMetrics;      // menus and small dialogs
 extern TDispMetrics* AltDispMetrics;
 extern TDispMetrics* WholeDispMetrics;  // whole multiples of 96
 
-extern std::int32_t PPIFlags;         // 1: lines grow as fast as everything else
+extern std::int32_t PPIFlags;         // 1: line widths grow as fast as everything else
 extern std::int32_t ScaledTwoPixels;  // how far the pointer moves before a drag starts
-extern String DispMetricsNotice;      // why the scale is smaller than asked for, if it is
+extern String DispMetricsNotice;      // why the scale is smaller than requested, or empty
 
-/// Before the first form. Also starts fonts and cursors.
+/// Must be called before the first form is created. Also sets up fonts and cursors.
 void InitDispMetrics();
 void DoneDispMetrics();
-/// A value below 96 leaves the choice to the screen.
+/// A `ppi` below 96 selects the resolution of the screen. Other values below 96 select `ppi`.
 void ApplyGUIScale(std::int32_t ppi, std::int32_t menuPPI, std::int32_t altPPI, std::int32_t wholePPI,
                    std::int32_t textPPI);
 }  // namespace meshlo

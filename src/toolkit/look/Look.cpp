@@ -36,7 +36,7 @@ bool StartLook() {
   InitTouchTools();
   InitDispMetrics();
   TextPixelsPerInch = [] { return DefaultDispMetrics->TextPPI; };
-  SetWaitAnimation([] { return FancyAnimationsLevel >= 3; }, nullptr);  // the arrow stays then
+  SetWaitAnimation([] { return FancyAnimationsLevel >= 3; }, nullptr);  // keeps the arrow cursor at level 3
   return true;
 }
 

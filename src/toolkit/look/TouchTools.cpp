@@ -107,8 +107,8 @@ TControl* TTouchEngine::TouchControlAt(TPoint screenPoint) {
 void TTouchEngine::HandleTouchMessage(TControl* control, const TMessage& message) {
   if (!TouchPlatform.GetTouchInputInfo) return;
   if (control != captureControl_) SetCaptureControl(control);
-  constexpr std::uint64_t mostFingers = 256;
-  std::vector<TTouchInput> inputs(std::min<std::uint64_t>(message.WParam & 0xFFFF, mostFingers));
+  constexpr std::uint64_t maxContacts = 256;
+  std::vector<TTouchInput> inputs(std::min<std::uint64_t>(message.WParam & 0xFFFF, maxContacts));
   if (!inputs.empty() && TouchPlatform.GetTouchInputInfo(message.LParam, static_cast<std::uint32_t>(inputs.size()),
                                                          inputs.data(), sizeof(TTouchInput))) {
     for (const TTouchInput& input : inputs) TakeInput(input);
@@ -120,7 +120,7 @@ void TTouchEngine::HandleTouchMessage(TControl* control, const TMessage& message
 void TTouchEngine::TakeInput(const TTouchInput& input) {
   auto point = Find(input.Id);
   if (point != points_.end() && !(point->Flags & TTouchPointRec::Aged)) {
-    DispatchTouches();  // two events of one finger: the control sees both
+    DispatchTouches();  // the control must see both events of this finger
     point = Find(input.Id);
   }
 
@@ -155,7 +155,7 @@ void TTouchEngine::TakeInput(const TTouchInput& input) {
 }
 
 void TTouchEngine::DispatchTouches() {
-  // A handler may free controls, and a message that arrives while it runs changes the list.
+  // Handlers may free controls, and messages that arrive while a handler runs may change the list.
   for (std::size_t end, i = 0; i < points_.size(); i = end) {
     TControl* const control = points_[i].Control;
     bool changed = false;

@@ -5,14 +5,14 @@
 
 #include "window/Control.h"
 
-// Touch and pen hardware, the input device that the user prefers, and the points that fingers make on controls. Main
+// Touch and pen hardware, the input device that the user prefers, and the points where fingers touch controls. Main
 // thread only.
 
 namespace meshlo {
 
-/// 0 mouse, anything else touch-style input, which has cursors and menus of its own.
+/// 0 for a mouse. All other values mean touch-style input, which has its own cursors and menus.
 extern std::int32_t InputDeviceType;
-/// The default cursor follows the device, unless `keepCursors` is set.
+/// Also updates the default cursor, which depends on the device, unless `keepCursors` is set.
 void SetInputDeviceType(std::int32_t type, bool keepCursors = false);
 
 /// A contact as the platform reports it: screen coordinates and sizes in hundredths of a pixel.
@@ -33,7 +33,7 @@ struct TTouchInput {
 };
 static_assert(sizeof(TTouchInput) == 48);
 
-/// The platform's touch functions, by its names. None is bound where the platform lacks one of them.
+/// The platform's touch functions, under their original names. If one is missing, none is bound.
 struct TTouchPlatform {
   std::int32_t (*GetTouchInputInfo)(std::int64_t handle, std::uint32_t count, TTouchInput* inputs, std::int32_t size);
   std::int32_t (*CloseTouchInputHandle)(std::int64_t handle);
@@ -42,42 +42,42 @@ struct TTouchPlatform {
   std::int32_t (*IsTouchWindow)(BridgeHandle window, std::uint32_t* flags);
 };
 extern TTouchPlatform TouchPlatform;
-extern int TouchLevel;  // 0 none, 1 pen or tablet, 2 a screen that is touched
+extern int TouchLevel;  // 0: none, 1: pen or tablet, 2: touch screen
 bool TouchAvailable();
-/// Asked of a control that is to take touch; a result other than 0 refuses.
+/// Sent to a control before it receives touch input. A result other than 0 rejects touch.
 constexpr std::uint32_t CM_REJECTSTOUCH = 1613;
 
 struct TTouchPointRec {
-  static constexpr std::uint32_t Mouse = 0x20000000;      // the first finger on its control, which acts as the mouse
-  static constexpr std::uint32_t Aged = 0x40000000;       // reported at least once since its last event
-  static constexpr std::uint32_t Unchanged = 0x80000000;  // its last event brought nothing new
+  static constexpr std::uint32_t Mouse = 0x20000000;      // the first finger on its control; also acts as the mouse
+  static constexpr std::uint32_t Aged = 0x40000000;       // the control has already received the last event
+  static constexpr std::uint32_t Unchanged = 0x80000000;  // the last event changed nothing
 
-  TControl* Control = nullptr;  // nullptr once it was freed
+  TControl* Control = nullptr;  // nullptr if there was none, or if it was freed
   float StartX = 0, StartY = 0;
   std::uint32_t DownTime = 0;
-  std::uint32_t StartTime = 0;  // the control may set it anew
+  std::uint32_t StartTime = 0;  // the control may reset it
   std::uint32_t Id = 0;
   std::uint32_t Time = 0;
-  std::uint32_t Flags = 0;               // those of TTouchInput and the above
+  std::uint32_t Flags = 0;               // flags of TTouchInput and the ones above
   float X = 0, Y = 0;                    // client coordinates
   float Width = -1, Height = -1;         // of the contact; -1 unknown
-  std::int32_t Data[4]{-1, -1, -1, -1};  // for the control
+  std::int32_t Data[4]{-1, -1, -1, -1};  // for use by the control
 };
 
 inline bool TouchPointIsMouse(const TTouchPointRec& point) { return (point.Flags & TTouchPointRec::Mouse) != 0; }
 inline bool TouchPointIsDown(const TTouchPointRec& point) { return (point.Flags & TTouchInput::Down) != 0; }
 inline bool TouchPointIsUp(const TTouchPointRec& point) { return (point.Flags & TTouchInput::Up) != 0; }
-/// A point that goes down starts where it is.
+/// Stores the position and time as the start if the point has just gone down.
 void TouchPointStart(TTouchPointRec& point);
-/// The way since the start, in design pixels; false when the point had no event to measure.
+/// Computes the distance from the start, in design pixels. Returns false for a point that only hovers.
 bool TouchPointDelta(const TTouchPointRec& point, float& dx, float& dy);
 
-/// Turns the platform's touch messages into points, and hands each control its own in DoTouch.
+/// Converts the platform's touch messages to touch points, and calls DoTouch of the controls whose points changed.
 class TTouchEngine : public TComponent {
   MESHLO_CLASS(TTouchEngine, TComponent)
  public:
   enum Option : std::uint32_t {
-    Enable = 1,  // without it touch is switched off
+    Enable = 1,  // without this flag, touch is disabled
     NoPressAndHold = 2,
     ForceTouchUI = 4,
     Children = 16,
@@ -85,10 +85,10 @@ class TTouchEngine : public TComponent {
   };
 
   void EnableTouch(TControl* control, std::uint32_t options);
-  /// WM_TOUCH on its way to a control.
+  /// Handles a WM_TOUCH message that was sent to `control`.
   void HandleTouchMessage(TControl* control, const TMessage& message);
 
-  /// Inside DoTouch: the points of that control.
+  /// Inside DoTouch: the touch points of that control.
   int GroupCount() const { return groupCount_; }
   TTouchPointRec& GetTouchPoint(int index) { return points_[static_cast<std::size_t>(groupStart_ + index)]; }
 
@@ -99,12 +99,12 @@ class TTouchEngine : public TComponent {
   void SetCaptureControl(TControl* control);
   void TakeInput(const TTouchInput& input);
   void DispatchTouches();
-  /// Forgets about a control that has neither the capture nor a point.
+  /// Removes the free notification of a control that has neither the capture nor a touch point.
   void Release(TControl* control);
   std::vector<TTouchPointRec>::iterator Find(std::uint32_t id);
 
-  TControl* captureControl_ = nullptr;  // got the last message
-  std::vector<TTouchPointRec> points_;  // those of a control stand together
+  TControl* captureControl_ = nullptr;  // received the last message
+  std::vector<TTouchPointRec> points_;  // grouped by control
   int groupStart_ = 0;
   int groupCount_ = 0;
 };
