@@ -12,18 +12,19 @@ namespace {
 
 struct Drag {
   TPoint Return, Last;
-  TRect Bounds;    // in which the pointer stays
-  TPoint Wrapped;  // by how much it was moved to stay there
+  TRect Bounds;    // the pointer is kept inside
+  TPoint Wrapped;  // how far the program has moved the pointer to keep it inside
   bool Touch;
   int Speed;
 };
 std::optional<Drag> drag;
 
-/// Tablets, virtual machines and remote screens tell where the pointer is, not how far it moved: it is back where it
-/// was at once. No hand moves over half of the screen in one step.
-int Way(int from, int to, int wrapped) {
-  const int way = to - from;
-  return 2 * std::abs(way) > wrapped && wrapped > 0 ? way + (way < 0 ? wrapped : -wrapped) : way;
+/// Returns the movement from one position to another. Tablets, virtual machines and remote screens report absolute
+/// positions: the pointer immediately returns to where it was before the program moved it. A step of more than half of
+/// `wrapped` is such a return, because no hand moves that fast. It is corrected by `wrapped`.
+int Movement(int from, int to, int wrapped) {
+  const int step = to - from;
+  return 2 * std::abs(step) > wrapped && wrapped > 0 ? step + (step < 0 ? wrapped : -wrapped) : step;
 }
 
 int Wrapped(int at, int from, int to) { return at < from ? at + to - from : at > to ? at - (to - from) : at; }
@@ -46,8 +47,8 @@ TPoint GetCursorDragDelta() {
   if (!drag) return {};
   const TPoint at = GetCursorPos();
   const TRect& bounds = drag->Bounds;
-  const TPoint delta{Way(at.X, drag->Last.X, drag->Wrapped.X) * drag->Speed,
-                     Way(at.Y, drag->Last.Y, drag->Wrapped.Y) * drag->Speed};
+  const TPoint delta{Movement(at.X, drag->Last.X, drag->Wrapped.X) * drag->Speed,
+                     Movement(at.Y, drag->Last.Y, drag->Wrapped.Y) * drag->Speed};
   drag->Last = at;
   if (drag->Touch) return delta;
   const TPoint inside{Wrapped(at.X, bounds.Left, bounds.Right), Wrapped(at.Y, bounds.Top, bounds.Bottom)};

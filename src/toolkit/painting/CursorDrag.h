@@ -2,19 +2,20 @@
 
 #include "window/ControlTypes.h"
 
-// Drags that no edge of the screen ends: the pointer is hidden and only its movement counts. One at a time. Main thread
-// only.
+// Drags that the edges of the screen do not limit: the pointer is hidden, and only its movement counts. There is one
+// drag at a time. Main thread only.
 
 namespace meshlo {
 
-/// `shift` tells touch and pen, whose pointer cannot be moved by us and whose way counts `touchSpeed` times. False
-/// while another drag runs.
+/// Starts a drag. Returns false if another drag is active. If `shift` reports touch or a pen, the program cannot move
+/// the pointer, and all movement is multiplied by `touchSpeed`.
 bool StartCursorDrag(TShiftState shift, int touchSpeed = 3);
-/// The way since the last call, positive to the left and upwards.
+/// Returns the movement since the last call, positive to the left and upwards.
 TPoint GetCursorDragDelta();
-/// Where on the screen the pointer will come back; nullptr without a drag.
+/// Returns the screen position where the mouse pointer will reappear, at first the start of the drag. The caller may
+/// change it. Returns nullptr without a drag.
 TPoint* CursorDragReturn();
-/// The pointer is back, where the drag began or CursorDragReturn says. False when there was none.
+/// Ends the drag and shows the pointer again. A mouse pointer moves to CursorDragReturn. Returns false without a drag.
 bool EndCursorDrag();
 
 }  // namespace meshlo

@@ -5,13 +5,13 @@
 
 namespace meshlo {
 
-/// The base of self-drawn containers that have a border. It lies inside their bounds.
+/// The base of self-drawn containers that have a border inside their bounds.
 class TQuickBorderedControl : public TExtraQuickCustomControl {
   MESHLO_CLASS(TQuickBorderedControl, TExtraQuickCustomControl)
  public:
   TQuickBorderStyle BorderStyle() const { return borderStyle_; }
   void SetBorderStyle(TQuickBorderStyle value);
-  /// How far the border's shades are from the colour around the control.
+  /// How much the shades of the border differ from the colour around the control.
   int BevelDepth() const { return bevelDepth_; }
   void SetBevelDepth(int value);
 

@@ -8,8 +8,8 @@ MESHLO_DEFINE_CLASS(TQuickControlCanvasEx)
 
 const TQuickPaintItem* TQuickPaintList::Find(const TControl* child) const {
   const TQuickControlCanvasEx* canvas = QuickCanvasOf(child);
-  const bool listed = canvas && canvas->PaintPlace < Items.size() && Items[canvas->PaintPlace].Control == child;
-  return listed ? &Items[canvas->PaintPlace] : nullptr;
+  const bool listed = canvas && canvas->PaintIndex < Items.size() && Items[canvas->PaintIndex].Control == child;
+  return listed ? &Items[canvas->PaintIndex] : nullptr;
 }
 
 void TQuickControlCanvasEx::Create(TControl* control) {

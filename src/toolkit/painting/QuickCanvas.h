@@ -11,52 +11,54 @@
 
 namespace meshlo {
 
-/// How a self-drawn control paints and takes the mouse. A set.
+/// A set of options for the painting and input of a self-drawn control.
 using TQuickOptions = std::uint32_t;
-constexpr TQuickOptions qoNoFlicker = 1;             // painted into an image first, as all are
-constexpr TQuickOptions qoTransparent = 8;           // what lies beneath shows through
+constexpr TQuickOptions qoNoFlicker = 1;             // no effect: all controls are painted into an image first
+constexpr TQuickOptions qoTransparent = 8;           // the controls behind it show through
 constexpr TQuickOptions qoPaintHost = 0x10;          // paints all self-drawn controls in its window
 constexpr TQuickOptions qoNoOwnPaint = 0x20;         // only its children are painted
-constexpr TQuickOptions qoPaintOverChildren = 0x40;  // paints once more after them
+constexpr TQuickOptions qoPaintOverChildren = 0x40;  // painted again after its children
 constexpr TQuickOptions qoEraseBackground = 0x80;
-constexpr TQuickOptions qoSolid = 0x200;           // takes the mouse
-constexpr TQuickOptions qoTouchTarget = 0x400;     // takes fingers
-constexpr TQuickOptions qoPreciseHitTest = 0x800;  // is hit where something is drawn, not in its whole rectangle
-constexpr TQuickOptions qoNoScroll = 0x1000;       // stays when the content around it is scrolled
-constexpr TQuickOptions qoHotMargins = 0x2000;     // takes the mouse in its margins, too
+constexpr TQuickOptions qoSolid = 0x200;        // receives the mouse
+constexpr TQuickOptions qoTouchTarget = 0x400;  // receives touch input
+// Receives the mouse only where something is drawn, not in its whole rectangle.
+constexpr TQuickOptions qoPreciseHitTest = 0x800;
+constexpr TQuickOptions qoNoScroll = 0x1000;    // stays in place when its parent scrolls
+constexpr TQuickOptions qoHotMargins = 0x2000;  // receives the mouse in its margins, too
 
 struct TQuickPaintItem {
   enum TKind : std::uint8_t { Plain, Window, Host, Overlay };
 
-  TControl* Control = nullptr;  // nullptr when it left since
-  TPoint Offset;                // of the control in its host
-  TRect Bounds;                 // of what is visible of it, in the host's coordinates
-  TOwnedRegion Region;          // the visible part; nullptr when it fills its bounds
+  TControl* Control = nullptr;  // nullptr after it was removed
+  TPoint Offset;                // of the control in the container
+  TRect Bounds;                 // of the visible part, in the container's coordinates
+  TOwnedRegion Region;          // the visible part; nullptr if it fills Bounds
   TKind Kind = Plain;
 };
 
-/// What a container paints and how much of it can be seen, from the front to the back.
+/// The controls that a container paints, with their visible parts, from front to back.
 struct TQuickPaintList {
   std::vector<TQuickPaintItem> Items;
   bool Valid = false;
-  int LockCount = 0;  // above 0 the list is neither built nor asked
+  int LockCount = 0;  // above 0, the list is neither rebuilt nor queried
 
-  /// Of a child; nullptr when nothing of it can be seen.
+  /// Returns the item of a child, or nullptr if nothing of the child is visible.
   const TQuickPaintItem* Find(const TControl* child) const;
 };
 
-/// The canvas of every self-drawn control, and what the painting has to know of it.
+/// The canvas of a self-drawn control, with all data that painting needs.
 class TQuickControlCanvasEx final : public TControlCanvas {
   MESHLO_CLASS(TQuickControlCanvasEx, TControlCanvas)
  public:
-  /// What the control draws into while it is painted; its top left corner is the drawing origin. nullptr otherwise.
+  /// The image into which the control draws while it is painted, otherwise nullptr. The origin is the control's top
+  /// left corner.
   TDIB* DIB = nullptr;
   TQuickPaintList PaintList;
-  std::size_t PaintPlace = 0;  // in the list of the parent, if it is there
+  std::size_t PaintIndex = 0;  // index in the parent's paint list; outdated if the control is not listed
   TQuickOptions QuickOptions = 0;
   TDispMetrics* DispMetrics = UnscaledDispMetrics;  // borrowed
-  bool PaintsOverChildren = false;                  // during the second pass
-  int ContentTop = 0;                               // children that scroll do not show above it
+  bool PaintsOverChildren = false;                  // in the second pass of qoPaintOverChildren
+  int ContentTop = 0;                               // scrolling children are clipped above this line
 
   void Create(TControl* control);
   void Destroy() override;
@@ -65,7 +67,7 @@ class TQuickControlCanvasEx final : public TControlCanvas {
   void EndPaint();
 
  protected:
-  /// Lines and graphics of the window framework go into the image, too.
+  /// Makes the drawing functions of the window framework draw into the image, too.
   void CreateHandle() override;
 
  private:
@@ -73,7 +75,7 @@ class TQuickControlCanvasEx final : public TControlCanvas {
   TOwnedRegion clip_;
 };
 
-/// nullptr for controls that are not self-drawn.
+/// Returns nullptr for controls that are not self-drawn.
 TQuickControlCanvasEx* QuickCanvasOf(const TControl* control);
 
 }  // namespace meshlo

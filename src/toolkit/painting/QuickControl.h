@@ -6,15 +6,15 @@
 
 namespace meshlo {
 
-/// Of scroll bars and sliders.
+/// The orientation of scroll bars and sliders.
 enum TTrackBarOrientation : std::uint8_t { trHorizontal, trVertical };
 
-/// What all self-drawn controls have in common, on top of a class of the window framework. Such a control never paints
-/// by itself: its host calls PaintBackground, which draws into QuickCanvas().DIB.
+/// The common part of all self-drawn controls, on top of a class of the window framework. A control never paints by
+/// itself: its host calls PaintBackground, which draws into QuickCanvas().DIB.
 template <class Base>
 class TQuickControl : public Base {
  public:
-  String ThemeID;  // of the look that the control takes from a theme
+  String ThemeID;  // selects the control's look in a theme
 
   void Destroy() override;
   void Dispatch(TMessage& message) override;
@@ -22,7 +22,7 @@ class TQuickControl : public Base {
   void ChangeScale(int m, int d) override;
 
   TQuickControlCanvasEx& QuickCanvas() const { return *quickCanvas_; }
-  /// Lengths are designed for 96 pixels per inch and scaled with these.
+  /// The scale for lengths, which are designed for 96 pixels per inch.
   TDispMetrics& DispMetrics() const { return *QuickCanvas().DispMetrics; }
 
   TQuickOptions QuickOptions() const { return QuickCanvas().QuickOptions; }
@@ -38,17 +38,17 @@ class TQuickControl : public Base {
   bool NoScroll() const { return HasQuickOption(qoNoScroll); }
   void SetNoScroll(bool value) { SetQuickOption(qoNoScroll, value); }
 
-  /// The control's own, made when it is first asked for. Changing it ends ParentFont.
+  /// Returns the control's own font, which the first call creates. Changing the font clears ParentFont.
   TQuickFont* QuickFont();
   void SetQuickFont(const TQuickFont& font);
   bool HasQuickFont() const { return quickFont_ != nullptr; }
 
-  /// The look of a disabled control, into which it fades. Enabled stays what it is.
+  /// Whether the control looks disabled. The look fades in and out, and Enabled does not change.
   bool ShowDisabled() const { return disabledLevel_ > 0; }
   void SetShowDisabled(bool value);
 
  protected:
-  /// For constructors, once Base is there.
+  /// Must be called in Create, after Base::Create.
   void InitQuickControl(TQuickOptions options);
 
  private:
@@ -59,10 +59,10 @@ class TQuickControl : public Base {
 
   TQuickControlCanvasEx* quickCanvas_ = nullptr;  // owned
   TQuickFont* quickFont_ = nullptr;               // owned
-  float disabledLevel_ = 0;                       // 0 to 1; below 0 on the way back
+  float disabledLevel_ = 0;                       // 0 to 1; negative while it fades back
 };
 
-/// The same for what has a view and holds children: a control or a form.
+/// A self-drawn control or form that has a native view and children.
 template <class Base>
 class TQuickContainer : public TQuickControl<Base> {
  public:
@@ -74,7 +74,7 @@ class TQuickContainer : public TQuickControl<Base> {
   void InvalidateRect(const TRect& rect);
 
  protected:
-  /// Children that stay when the others are scrolled do not count.
+  /// Ignores children with qoNoScroll.
   bool CountsForExtents(TControl* child) override;
 };
 
@@ -87,7 +87,7 @@ extern template class TQuickContainer<TForm>;
 // --- For all self-drawn controls
 
 void SetControlDispMetrics(TControl* control, TDispMetrics* metrics);
-/// These rescale the control and its children when the pixels per inch differ.
+/// These also rescale the control and its children if the resolution changes.
 void UseDefaultDispMetrics(TWinControl* control);
 void UseMenuDispMetrics(TWinControl* control);
 TDispMetrics& GetControlDispMetrics(const TControl* control);
@@ -95,29 +95,30 @@ TDispMetrics& GetControlDispMetrics(const TControl* control);
 inline TRect GetLocalRect(const TControl* control) { return {0, 0, control->Width(), control->Height()}; }
 TColor GetParentBackgroundColor(const TControl* control);
 TQuickOptions GetQuickOptionsOf(const TControl* control);
-/// 256 in full; less lets through what lies beneath.
+/// 256 is opaque. Below that, the controls behind show through.
 void SetControlOpacity(TControl* control, int value);
-/// Nobody sees the control: changes need no animation.
+/// Returns whether the control cannot be seen, so that changes need no animation.
 bool IsQuickControlHidden(const TControl* control);
-/// The parent's alignment places the control without changing what it is anchored to.
+/// Sets the bounds. While alignment is disabled in the parent, the anchors and the explicit bounds stay unchanged.
 void SetBoundsAligning(TControl* control, int left, int top, int width, int height);
 bool IsScrollableChild(const TControl* control);
 bool IsTouchChild(const TControl* control);
 
-/// Mouse input that the platform made of touch, for a control that takes touch itself.
+/// Returns whether to ignore a mouse event, because the platform generated it from touch and the control handles touch
+/// itself.
 bool IsIgnoredExtraMouseEvent(const TControl* control, TShiftState shift);
-/// The shift state of a click that the program makes.
+/// Returns the shift state for a click that the program generates.
 TShiftState SyntheticClickShiftState();
 
-// The mouse, held by a control that drags something. Only the one that took it can give it back.
+// The mouse capture during a drag. Only the control that has the capture can release it.
 void SetQuickCapture(TControl* control);
 void ReleaseQuickCapture(TControl* control);
 bool HasQuickCapture(const TControl* control);
 
-/// Gives the wheel to the control under the pointer, as a message or through DoMouseWheel. The message's result tells
-/// whether it was used.
+/// Forwards a wheel message to the control under the pointer, as a message or through DoMouseWheel. The message's
+/// result tells whether the wheel was used.
 void ForwardMouseWheel(TControl* control, TMessage& message, bool asMessage);
-/// A context menu that only TControl's own handling shall see.
+/// Passes a context menu message directly to TControl, without the handlers of derived classes.
 void ForwardContextMenu(TControl* control, TMessage message);
 void ForwardGestureEvent(TControl* target, TControl* source, const TGestureEventInfo& info, bool& handled);
 

@@ -6,7 +6,7 @@
 namespace meshlo {
 namespace {
 
-TControl* lastRightPressed = nullptr;  // its menu opens when the button is released
+TControl* lastRightPressed = nullptr;  // only its context menu may open, when the button is released
 
 }  // namespace
 
@@ -97,7 +97,7 @@ void TQuickGraphicControl::SetZOrderPosition(int position) {
 }
 
 void TQuickGraphicControl::ChangeScale(int m, int d) {
-  // The sides of a hot rectangle of its own keep their distance from those of the control.
+  // The sides of a custom hot rectangle keep their distances from the sides of the control.
   const TRect hot{hotRect_.Left, hotRect_.Top, hotRect_.Right - Width(), hotRect_.Bottom - Height()};
   const TControlWatch self(this);
   Super::ChangeScale(m, d);

@@ -15,14 +15,14 @@ class TQuickGraphicControl : public TQuickControl<TControl> {
   void Destroy() override;
   void Dispatch(TMessage& message) override;
 
-  /// False lets the mouse through.
+  /// Whether the control receives the mouse. Otherwise, the mouse goes to what is behind the control.
   bool Solid() const { return HasQuickOption(qoSolid); }
   void SetSolid(bool value);
   bool PreciseHitTest() const { return HasQuickOption(qoPreciseHitTest); }
   void SetPreciseHitTest(bool value) { SetQuickOption(qoPreciseHitTest, value); }
   bool HotMargins() const { return HasQuickOption(qoHotMargins); }
   void SetHotMargins(bool value);
-  /// What takes the mouse, in the control's own coordinates.
+  /// The area that receives the mouse, in the control's own coordinates.
   const TRect& HotRect() const { return hotRect_; }
 
   void SetBounds(int left, int top, int width, int height) override;
@@ -32,7 +32,7 @@ class TQuickGraphicControl : public TQuickControl<TControl> {
   TRect GetClientRect() override { return hotRect_; }
   void Invalidate() override { InvalidateControl(true, false); }
   void InvalidateControl(bool isVisible, bool isOpaque) override;
-  /// In the control's own coordinates.
+  /// `rect` is in the control's own coordinates.
   void InvalidateRect(const TRect& rect);
 
  protected:

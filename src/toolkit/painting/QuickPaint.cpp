@@ -19,11 +19,12 @@ TWinControl* AsContainer(TControl* control) {
   return control && control->IsWindowed ? static_cast<TWinControl*>(control) : nullptr;
 }
 
-// --- The lists
+// --- Paint lists
 
 class PaintListBuilder {
  public:
-  /// `remaining`: the part of the host that nothing in front covers. What the host covers is taken out of it.
+  /// `remaining` is the part of the host that nothing in front covers. Everything that the host covers is subtracted
+  /// from it.
   static void Build(TWinControl* host, HRGN remaining, const TRect& rect) {
     TQuickControlCanvasEx* canvas = QuickCanvasOf(host);
     if (host->IsDestroying() || !canvas) return;
@@ -72,7 +73,7 @@ class PaintListBuilder {
     }
     const TPoint offset{child->Left(), child->Top()};
     if (child->Visible()) Add(child, offset, rect, TQuickPaintItem::Window);
-    TOwnedRegion copy;  // nothing is hidden behind a translucent container
+    TOwnedRegion copy;  // a translucent container hides nothing behind it
     if (child->Opacity < 256) {
       copy.reset(CreateRectRgn(0, 0, 0, 0));
       CombineRgn(copy.get(), remaining_, nullptr, RGN_COPY);
@@ -91,7 +92,7 @@ class PaintListBuilder {
     const TRect bounds = GetRgnBox(visible.get());
     if (result == SIMPLEREGION) visible.reset();
     if (kind == TQuickPaintItem::Plain || kind == TQuickPaintItem::Window) {
-      QuickCanvasOf(control)->PaintPlace = items_.size();
+      QuickCanvasOf(control)->PaintIndex = items_.size();
     }
     items_.push_back({control, offset, bounds, std::move(visible), kind});
     if (kind == TQuickPaintItem::Plain || kind == TQuickPaintItem::Host) {
@@ -104,8 +105,9 @@ class PaintListBuilder {
   const int contentTop_;
 };
 
-/// The list of the window's host, which stands for those of the containers inside it: they are built together, since
-/// what one shows depends on what lies in front of it.
+/// Returns the list of the window's paint host. Its Valid and LockCount also apply to the lists of the containers
+/// inside the host: all lists are built together, because the visible part of a control depends on what is in front of
+/// it.
 TQuickPaintList* HostPaintList(TControl* control) {
   TQuickControlCanvasEx* canvas = QuickCanvasOf(FindPaintHost(control).Control);
   return canvas ? &canvas->PaintList : nullptr;
@@ -119,7 +121,7 @@ void EnsurePaintList(TWinControl* host) {
   PaintListBuilder::Build(host, remaining.get(), all);
 }
 
-/// nullptr when it must not be looked at now.
+/// Returns nullptr while the lists are locked.
 const TQuickPaintList* UsablePaintList(TWinControl* container) {
   const TQuickPaintList* hostList = HostPaintList(container);
   if (!hostList || hostList->LockCount > 0) return nullptr;
@@ -129,7 +131,7 @@ const TQuickPaintList* UsablePaintList(TWinControl* container) {
 
 // --- Painting
 
-/// Moves the image's origin to a control and cuts the clip rectangle, until the end of the scope.
+/// Moves the image's origin and narrows its clip rectangle until the end of the scope.
 class ImagePart {
  public:
   ImagePart(TDIB& image, TPoint offset, const TRect& clip) : image_(image), clip_(image.ClipRect()), offset_(offset) {
@@ -165,10 +167,11 @@ void PaintItemInto(TControl* control, TQuickPaintItem::TKind kind, TDIB& image) 
   control->PaintBackground();
 }
 
-/// Inside the image's clip rectangle; its origin is the control's.
+/// Paints a control with its opacity, inside the image's clip rectangle. The image's origin is the control's top left
+/// corner.
 void PaintQuickItem(TControl* control, TQuickPaintItem::TKind kind, TDIB& image) {
   const int opacity = control->Opacity;
-  // A container's own pictures are part of what fades as a whole.
+  // What a container itself paints (Host, Overlay) already fades with the whole container.
   const bool fades = kind == TQuickPaintItem::Plain || kind == TQuickPaintItem::Window;
   if (opacity >= 256 || !fades) return PaintItemInto(control, kind, image);
   if (opacity < 1) return;
@@ -293,7 +296,7 @@ void ScrollQuickControl(TWinControl* control, const TRect& rect, int dx, int dy,
     }
   }
   if (visible.Empty()) return;
-  // What shows through a faded control stays where it is.
+  // Whatever shows through a faded control must not move with it.
   for (const TControl* c = control; c != host.Control; c = c->Parent()) onlyInvalidate |= c->Opacity < 256;
   visible = visible.Moved(host.Offset.X, host.Offset.Y);
   if (onlyInvalidate) {
@@ -318,7 +321,7 @@ void PaintQuickHost(TWinControl* host, TDIB& image) {
   EnsurePaintList(host);
   TQuickPaintList& list = QuickCanvasOf(host)->PaintList;
   const TControlWatch watch(host);
-  ++list.LockCount;  // a paint operation that changes controls must not change the lists under our feet
+  ++list.LockCount;  // PaintBackground may change controls, but must not change the lists while they are in use
   const AtExit painted([&] {
     if (watch) --list.LockCount;
   });

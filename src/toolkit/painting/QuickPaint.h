@@ -3,30 +3,30 @@
 #include "toolkit/painting/QuickCanvas.h"
 #include "window/WinControl.h"
 
-// How self-drawn controls share a window. One container, the paint host, owns the native view; it keeps a list of what
-// can be seen of the controls inside it and paints them from the back to the front into one image, which lies on the
-// view's own pixels. Containers inside it have lists of their own. Main thread only.
+// How self-drawn controls share a window. One container, the paint host, owns the native view. It keeps a list of the
+// visible parts of the controls inside it, and paints the controls from back to front into an image that uses the
+// view's own pixels. Containers inside the host have their own lists. Main thread only.
 
 namespace meshlo {
 
 struct TPaintHost {
-  TControl* Control = nullptr;  // the control itself when nothing above it is a host
-  TPoint Offset;                // where the control lies in it
+  TControl* Control = nullptr;  // the control itself if no host contains it
+  TPoint Offset;                // of the control in the host
 };
 TPaintHost FindPaintHost(TControl* control);
 TPaintHost FindParentPaintHost(TControl* control);
-/// Whether a container is painted by a host above it.
+/// Returns whether a container is painted by a host that contains it.
 bool UsesQuickPaintList(const TControl* control);
-/// Before the control gets a view.
+/// Must be called before the control gets a view.
 void SetPaintHost(TWinControl* control, bool value);
 
-// The lists follow what happens to their controls.
+// These mark the paint lists as outdated.
 void InvalidateHostPaintList(TControl* control);
 void InvalidateParentPaintList(TControl* control);
-/// A control leaves for good.
+/// Must be called when a control leaves its parent.
 void ForgetPaintItem(TWinControl* parent, const TControl* control);
 
-/// For many changes in a row: nothing is aligned or listed before the last one.
+/// Delays alignment and the update of the paint lists until a series of changes is complete.
 class TPaintListLock {
  public:
   explicit TPaintListLock(TControl* control);
@@ -38,28 +38,30 @@ class TPaintListLock {
   };
   void Unlock();
 
-  TWinControl* const host_;  // nullptr when there is none to lock
+  TWinControl* const host_;  // nullptr if there is none
   const TControlWatch watch_;
   const AtExit<End> end_{End{*this}};
 };
 
-/// Has the control's rectangle painted anew by its host.
+/// Invalidates the control's whole rectangle in its host.
 void InvalidateThroughHost(TControl* control);
-/// The part of `rect`, in the coordinates of `parent`, in which the item can be seen.
+/// Invalidates the part of `rect` in which the item is visible. `rect` is in the coordinates of `parent`.
 void InvalidatePaintItem(TWinControl* parent, const TControl* item, const TRect& rect);
 
-/// After the content of a rectangle of the control moved: moves its pixels and paints what they uncover, or paints all
-/// of it anew, as with `onlyInvalidate` or while something in front hides a part.
+/// Updates the screen after the content of a rectangle of the control has moved. Moves the pixels and repaints only
+/// what they uncover. If `onlyInvalidate` is set, the control is faded, or something in front hides a part, everything
+/// is repainted.
 void ScrollQuickControl(TWinControl* control, const TRect& rect, int dx, int dy, bool onlyInvalidate = false);
 
-/// WM_PAINT of a container.
+/// Handles WM_PAINT for a container.
 void PaintQuickView(TWinControl* host, const TPaintContext* context);
-/// A container and everything in it, inside the image's clip rectangle; its origin is the container's top left corner.
+/// Paints a container and everything in it, inside the image's clip rectangle. The image's origin is the container's
+/// top left corner.
 void PaintQuickHost(TWinControl* host, TDIB& image);
 
-/// The control alone, with its top left corner at (x, y) of the image.
+/// Paints the control alone, with its top left corner at (x, y) of the image.
 void PaintQuickControlToDIB(TControl* control, TDIB& image, std::int32_t x, std::int32_t y);
-/// What its host shows of the control's rectangle, other controls included.
+/// Paints everything that the control's host shows, with the control's top left corner at (x, y) of the image.
 void PaintHostToDIB(TControl* control, TDIB& image, std::int32_t x, std::int32_t y);
 
 }  // namespace meshlo

@@ -23,7 +23,7 @@ void TQuickPaintBox::SetBorderStyle(TQuickBorderStyle value) {
 void TQuickPaintBox::UpdateBorderSize() {
   const int size = DispMetrics().ThinLineWidth * BorderLineCount(borderStyle_);
   if (size == borderSize_) return;
-  Invalidate();  // what it covered until now
+  Invalidate();  // the area with the old border
   borderSize_ = size;
   InvalidateParentPaintList(this);
   InvalidateThroughHost(this);

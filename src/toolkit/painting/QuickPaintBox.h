@@ -16,7 +16,8 @@ class TQuickPaintBox : public TQuickGraphicControl {
   void ChangeScale(int m, int d) override;
 
   TQuickBorderStyle BorderStyle() const { return borderStyle_; }
-  /// The owner paints the border, too: outside of the bounds, which get as much room around them.
+  /// The owner also paints the border, which lies outside the bounds. The style determines how much is repainted around
+  /// them.
   void SetBorderStyle(TQuickBorderStyle value);
 
   TRect GetRepaintRect() override;

@@ -5,20 +5,20 @@
 
 namespace meshlo {
 
-/// A timer that a thread with a message loop of its own can make fire.
+/// A timer that can also be fired by a thread with its own message loop.
 class TQuickBaseTimer : public TTimer {
   MESHLO_CLASS(TQuickBaseTimer, TTimer)
  public:
   static constexpr std::uint32_t TimerMessage = 0x8FFC;  // LParam: the tick
 
-  /// To be offered each message before it is dispatched. True when it was one for the timer, whose OnTimer has run
-  /// then, on this thread.
+  /// Must be called with each message before the message is dispatched. Returns whether it was a TimerMessage. If so,
+  /// OnTimer has been called on this thread.
   bool HandleTimerMessage(const TMessage& message);
-  /// Of the message that is being handled; else 0.
+  /// Returns the tick of the message that is being handled, or 0.
   static std::int32_t Tick() { return tick_; }
 
  private:
-  static thread_local std::int32_t tick_;  // not in the timer, which its handler may free
+  static thread_local std::int32_t tick_;  // static, because the handler may free the timer
 };
 
 enum TQuickTimerMode : std::uint8_t { QT_Normal, QT_Video };
@@ -28,7 +28,7 @@ class TQuickCustomTimer : public TQuickBaseTimer {
  public:
   static std::span<const Property> Published();
 
-  // No effect: timers here are as exact as they can be.
+  // These have no effect: the timer is always as precise as possible.
   TQuickTimerMode Mode = QT_Normal;
   int Resolution = -1;  // milliseconds
   bool NoOverflow = false;
@@ -41,7 +41,7 @@ class TQuickTimer : public TQuickCustomTimer {
   MESHLO_CLASS(TQuickTimer, TQuickCustomTimer)
 };
 
-/// Gives the animation timer of the process an option value, for a timer that is about to go.
+/// Passes an option value to the animation timer of the process, on behalf of a timer that is about to be freed.
 void PassToAnimationTimer(std::int32_t value, const TQuickBaseTimer* timer);
 
 }  // namespace meshlo

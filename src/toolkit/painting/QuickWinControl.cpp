@@ -96,7 +96,7 @@ void ScrollChildren(TWinControl* control, int dx, int dy) {
     if (child->HandleAllocated()) {
       SetBoundsAligning(child, moved.Left, moved.Top, moved.Width(), moved.Height());
     } else {
-      child->StoreBounds(moved);  // its pixels are moved, not painted anew
+      child->StoreBounds(moved);  // its pixels are moved, so it needs no repaint
     }
   }
   if (alive) control->Realign();
@@ -111,7 +111,7 @@ void SetZOrderRelative(TWinControl* control, TWinControl* other, bool after) {
     return static_cast<int>(std::ranges::find(siblings, c) - siblings.begin());
   };
   const int from = place(control), to = place(other);
-  // Leaving its old place moves those behind it up by one.
+  // If the control came before `other`, its removal moves `other` up by one.
   const int target = to + (after ? 1 : 0) - (from < to ? 1 : 0);
   control->SetZOrderPosition(static_cast<int>(parent->ControlList().size()) + target);
 }

@@ -5,8 +5,8 @@
 
 namespace meshlo {
 
-/// A self-drawn control with a view and with children. Unless it is a paint host, the host above it paints it, and its
-/// view only takes the mouse.
+/// A self-drawn control with a native view and children. Unless the control is a paint host, a host above it paints it,
+/// and its view only receives the mouse.
 class TQuickWinControl : public TQuickContainer<TWinControl> {
   MESHLO_CLASS(TQuickWinControl, TQuickContainer<TWinControl>)
  public:
@@ -22,7 +22,7 @@ class TQuickWinControl : public TQuickContainer<TWinControl> {
 
 using TQuickCustomControl = TQuickWinControl;
 
-/// The file names and where in the control they were dropped.
+/// Receives the file names and the position in the control at which they were dropped.
 using TOnDropFilesEvent = Event<void(const std::vector<String>& files, TPoint point)>;
 
 class TExtraQuickCustomControl : public TQuickWinControl {
@@ -30,20 +30,20 @@ class TExtraQuickCustomControl : public TQuickWinControl {
  public:
   int FillAlpha = 256;
 
-  /// An empty event refuses files again.
+  /// An empty event disables dropping files.
   void SetOnDropFiles(const TOnDropFilesEvent& value);
 
  private:
   void FilesDropped(TObject* sender, TShiftState shift, TPoint point, std::int32_t& effect);
 
   TOnDropFilesEvent onDropFiles_;
-  TDropFileTarget* dropTarget_ = nullptr;  // owned, made for the first event
+  TDropFileTarget* dropTarget_ = nullptr;  // owned, created for the first event
 };
 
-/// What passes the mouse on shows what lies beneath it, too.
+/// Makes the control transparent. `solid` sets whether it receives the mouse.
 void SetSolidTransparent(TQuickWinControl* control, bool solid);
 
-/// Moves the children that are neither aligned nor fixed. ScrollQuickControl then moves their pixels.
+/// Moves all children, except aligned ones and those with qoNoScroll. ScrollQuickControl must then move their pixels.
 void ScrollChildren(TWinControl* control, int dx, int dy);
 /// Puts the control directly behind (or, `after`, in front of) another one.
 void SetZOrderRelative(TWinControl* control, TWinControl* other, bool after);

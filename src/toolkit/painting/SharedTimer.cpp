@@ -3,7 +3,7 @@
 namespace meshlo {
 namespace {
 
-constinit Owned<TQuickTimer> timer;  // exists while it runs
+constinit Owned<TQuickTimer> timer;  // exists only while it runs
 
 }  // namespace
 

@@ -2,14 +2,14 @@
 
 #include "toolkit/painting/QuickTimers.h"
 
-// One timer for what a held button repeats and what happens a moment later. It serves whoever started it last. Main
+// One timer for the auto-repeat of held buttons and for short delays. Each start replaces the previous event. Main
 // thread only.
 
 namespace meshlo {
 
-/// Fires every `milliseconds` until it is cancelled or started anew.
+/// Calls `event` every `milliseconds`, until the timer is cancelled or started again.
 void StartSharedTimer(int milliseconds, const TNotifyEvent& event);
-/// Both answer whether the timer ran for that event or object, and leave it alone when it did not.
+/// Both stop the timer if it runs for that event or object, and return whether it did.
 bool CancelSharedTimer(const TNotifyEvent& event);
 bool CancelSharedTimerFor(const TObject* target);
 

@@ -5,7 +5,7 @@
 namespace meshlo {
 
 enum TVectorBevelStyle : std::uint8_t {
-  VB_Single,  // nothing
+  VB_Single,  // draws nothing
   VB_OpaqueSingle,
   VB_Plain,
   VB_ShadowSplit_Up,  // a line at the bottom with a shadow above it
@@ -19,7 +19,7 @@ enum TVectorBevelStyle : std::uint8_t {
   VB_PlainRoundedGradient,
 };
 
-/// A decoration in the control's colour: a frame, a plate or a soft line. The mouse goes through it.
+/// A decoration in the control's colour: a frame, a plate or a soft line. Ignores the mouse.
 class TVectorBevel : public TQuickGraphicControl {
   MESHLO_CLASS(TVectorBevel, TQuickGraphicControl)
  public:
