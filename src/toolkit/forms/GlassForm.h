@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// A plain form inside a panel that is darkened as a whole.
+/// A plain form inside a panel. The whole form, with what OnPaint draws, is darkened by `Brightness`.
 class TBaseGlassForm : public TChildVectorForm {
   MESHLO_CLASS(TBaseGlassForm, TChildVectorForm)
  public:

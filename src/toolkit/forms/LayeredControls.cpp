@@ -28,7 +28,7 @@ class TLayerHelperForm : public TCustomWPForm {
     SetAlphaBlend(true);
     ActivatesWhenShown = false;
   }
-  void ClampPosition(int&, int&, int, int) override {}  // it may leave the screen
+  void ClampPosition(int&, int&, int, int) override {}  // the window may leave the screen
   void PaintBackground() override { Layer->DrawDIB(*QuickCanvas().DIB, 0, 0, Layer->BoundsRect()); }
 
  protected:
@@ -88,12 +88,12 @@ void TLightweightLayeredControl::Close() {
   if (!std::exchange(closing_, true)) MainQueue::Queue([this] { Free(); }, this);
 }
 
-void TLightweightLayeredControl::DrawIntoQuad(TDIB& picture, const TQuad& corners, int interpolation) {
-  const TRect from = picture.BoundsRect(), to = layer_->BoundsRect();
+void TLightweightLayeredControl::DrawIntoQuad(TDIB& image, const TQuad& corners, int interpolation) {
+  const TRect from = image.BoundsRect(), to = layer_->BoundsRect();
   const double width = from.Right, height = from.Bottom;
   layer_->FillRectAlpha(to, 0);
-  picture.WarpPerspectiveQuad(*layer_, from, to, {{{0, 0}, {width, 0}, {width, height}, {0, height}}}, corners,
-                              interpolation);
+  image.WarpPerspectiveQuad(*layer_, from, to, {{{0, 0}, {width, 0}, {width, height}, {0, height}}}, corners,
+                            interpolation);
 }
 
 void TThreadedLayeredControl::Destroy() {
@@ -106,17 +106,17 @@ void TThreadedLayeredControl::StartRendering() {
   Super::StartRendering();
 }
 
-// --- Coming and going
+// --- Appearing and disappearing
 
 void TThreadedLayeredControlEx::SetVisible_Anim(bool value) {
-  constexpr float comes = -0.005f, goes = 0.0025f;
+  constexpr float appearing = -0.005f, disappearing = 0.0025f;
   if (!Shown()) {
     fadePos_ = value;
   } else if (value == visible_) {
     return;
   }
   visible_ = value;
-  fadeStep_ = (value ? comes : goes) * FadeSpeed;
+  fadeStep_ = (value ? appearing : disappearing) * FadeSpeed;
 }
 
 void TThreadedLayeredControlEx::AdvanceFade(double milliseconds) {
@@ -147,7 +147,7 @@ void TThreadedLayeredControlEx::DrawFaded() {
   const auto soft = TDIB::CreateDIB(sharp->GetWidth(), sharp->GetHeight());
   layer.DrawDIB(*sharp, margin, margin, all);
   soft->BoxFilterFrom(*sharp, 0, 0, soft->BoundsRect(), {blur, blur}, ippBorderConst);
-  // An even box lies half a pixel beside the middle.
+  // A blur of even size shifts the image by half a pixel.
   const double left = blur % 2 ? -margin : 0.5 - margin;
   DrawIntoQuad(*soft, FadedCorners({left, left, left + soft->GetWidth(), left + soft->GetHeight()}), IPPI_INTER_LINEAR);
 
@@ -156,7 +156,7 @@ void TThreadedLayeredControlEx::DrawFaded() {
   if (opacity < 1) layer.MultiplyRect(all, std::max(0.f, opacity));
 }
 
-/// Where the corners of a picture go that lies around the layer.
+/// Returns where the effect puts the corners of an image, which is larger than the layer. `r` is its normal place.
 TQuad TThreadedLayeredControlEx::FadedCorners(const TRectD& r) const {
   const double shrink = std::pow(3, fadePos_ / 4) - 1;
   if (AnimStyle == TLayerEffect::Zoom || AnimStyle == TLayerEffect::ZoomSteep) {

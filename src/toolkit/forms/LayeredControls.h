@@ -7,38 +7,37 @@ namespace meshlo {
 
 class TLayerHelperForm;
 
-/// A picture that floats on the screen, above all windows, and that the mouse does not notice. Subclasses draw it into
-/// Layer.
+/// An image that floats above all windows and ignores the mouse. Subclasses draw it into Layer.
 class TLightweightLayeredControl : public TComponent {
   MESHLO_CLASS(TLightweightLayeredControl, TComponent)
  public:
-  int Alpha = 255;  // of the whole picture, from the next Redraw on
+  int Alpha = 255;  // of the whole image; takes effect with the next Redraw
 
   using Super::Create;
   void Create(TComponent* owner) override;
   void Destroy() override;
 
-  /// On the screen.
+  /// In screen coordinates.
   const TRect& Bounds() const { return bounds_; }
-  /// The picture becomes 1 x 1 at least, and shows there with the next Redraw.
+  /// The image gets a size of at least 1 x 1, and appears at its new place with the next Redraw.
   void SetBoundsRect(const TRect& rect);
-  /// An invisible picture stays where it is.
+  /// Moves the image to the mouse pointer, plus `offset`, and redraws it. If Alpha is 0, the image stays where it is.
   void MoveToCursor(TPoint offset);
 
-  /// Shows the picture.
+  /// Shows the image.
   virtual void StartRendering();
   bool Shown() const { return shown_; }
   virtual void Redraw();
-  /// Frees the control soon, but not before the caller has returned to the run loop.
+  /// Frees the control after the caller has returned to the main loop.
   void Close();
 
  protected:
   virtual void Paint() {}
   void Present();
-  /// 32 bits, as large as the bounds.
+  /// The image, with 32 bits per pixel and the size of the bounds.
   TDIB& Layer() const { return *layer_; }
-  /// Fills the layer with a picture that is drawn into a quadrangle of it, and with nothing around that.
-  void DrawIntoQuad(TDIB& picture, const TQuad& corners, int interpolation);
+  /// Draws an image into a quadrangle of the layer, and clears the rest.
+  void DrawIntoQuad(TDIB& image, const TQuad& corners, int interpolation);
 
  private:
   TRect bounds_;
@@ -48,7 +47,7 @@ class TLightweightLayeredControl : public TComponent {
   bool closing_ = false;
 };
 
-/// One that moves: it draws a frame at each tick of the animation timer.
+/// A layered control that moves: it draws a frame at each tick of the animation timer.
 class TThreadedLayeredControl : public TLightweightLayeredControl {
   MESHLO_CLASS(TThreadedLayeredControl, TLightweightLayeredControl)
  public:
@@ -65,40 +64,41 @@ class TThreadedLayeredControl : public TLightweightLayeredControl {
 enum class TLayerEffect : std::uint8_t {
   Fade,
   Zoom,
-  ZoomSteep,   // gone sooner
-  TiltTop,     // both edges draw in, the upper one further
-  TiltBottom,  // the lower one
+  ZoomSteep,   // like Zoom, but fades faster
+  TiltTop,     // both edges get shorter, the upper one more
+  TiltBottom,  // both edges get shorter, the lower one more
 };
 
-/// One that comes and goes with an effect. When it has gone it closes itself.
+/// A layered control that appears and disappears with an effect. When it has disappeared, it closes itself.
 class TThreadedLayeredControlEx : public TThreadedLayeredControl {
   MESHLO_CLASS(TThreadedLayeredControlEx, TThreadedLayeredControl)
  public:
   TLayerEffect AnimStyle = TLayerEffect::Zoom;
-  float FadeSpeed = 1;  // of the next change: to come takes 200 ms at 1, to go 400 ms
-  TPointD ZoomAnchor;   // from the middle of the picture; what lies there stays
+  float FadeSpeed = 1;  // for the next change; at 1, it takes 200 ms to appear and 400 ms to disappear
+  TPointD ZoomAnchor;   // fixed point of the zoom, relative to the middle of the image
 
   bool Visible_Anim() const { return visible_; }
-  /// From where the picture is on its way. Before StartRendering it begins with the whole way; without this call it is
-  /// there at once.
+  /// Starts the effect from the current state, or from the opposite state if called before StartRendering. Without this
+  /// call, the image appears immediately.
   void SetVisible_Anim(bool value);
-  /// 0 shown to 1 gone.
+  /// 0 when fully shown, 1 when invisible.
   float FadePos() const { return fadePos_; }
   void Redraw() override;
 
  protected:
   void RenderFrame() override { AdvanceFade(GetAnimationFrameTime()); }
   void AdvanceFade(double milliseconds);
-  /// The picture has gone. False keeps the control, which is asked again until it shall show.
+  /// Called when the image has disappeared. If it returns false, the control stays, and the function is called again in
+  /// each frame until the control becomes visible.
   virtual bool RequestClose();
 
  private:
   void DrawFaded();
-  TQuad FadedCorners(const TRectD& picture) const;
+  TQuad FadedCorners(const TRectD& image) const;
 
   bool visible_ = true;
   float fadePos_ = 0;
-  float fadeStep_ = 0;  // per millisecond; 0 when it has arrived
+  float fadeStep_ = 0;  // per millisecond; 0 when the effect is complete
 };
 
 }  // namespace meshlo

@@ -86,7 +86,7 @@ int TNewCaption::GetTextRight() {
 }
 
 void TNewCaption::SetTextColor(TColor value) {
-  const During quiet(QuickFont()->OnChange, TNotifyEvent());  // the face is still the parent's
+  const During quiet(QuickFont()->OnChange, TNotifyEvent());  // a new colour must not clear ParentFont
   QuickFont()->SetColor(value);
 }
 
@@ -121,7 +121,7 @@ void TNewCaption::PaintBackground() {
     const int bottom = filled ? (Height() + textTop_) | 1 : Height() + textTop_;
     TRectD rect{double(textLeft_), double(textTop_), double(Width() - TextRightGap), double(bottom)};
     if (!filled && !(Options & NC_NoTextAnim)) {
-      // The text of an inactive form stands a little further left.
+      // The text of an inactive form is shifted slightly to the left.
       const double shift = (activeAmount_ - 1) * QuickFont()->Height() * (3 / 22.0);
       rect.Left += shift;
       rect.Right += shift;
@@ -142,7 +142,7 @@ void TNewCaption::MouseDown(TMouseButton button, TShiftState shift, int x, int y
 
 void TNewCaption::MouseMove(TShiftState shift, int x, int y) {
   auto* form = dynamic_cast<TCustomForm*>(Owner());
-  // Forms with a frame of their own move themselves.
+  // Forms that draw their own frame move themselves.
   if (EasyMove && form && !form->ClassType().Is(TCustomWPForm::Info) && (shift & ssLeft) && MouseCapture() &&
       form->WindowState() == wsNormal) {
     const int dx = x - grabbed_.X, dy = y - grabbed_.Y;

@@ -5,16 +5,16 @@
 namespace meshlo {
 
 enum TNewCaptionStyle : std::uint8_t {
-  CS_Normal,     // filled with a colour that tells whether the form is active
+  CS_Normal,     // filled with a colour that shows whether the form is active
   CS_OwnerDraw,  // only OnPaint draws
-  CS_Sober,      // the form shows through; text and all fade with it
-  CS_SoberAlt,   // the form shows through; the text changes its colour
+  CS_Sober,      // transparent; the whole title bar fades when the form becomes inactive
+  CS_SoberAlt,   // not filled; only the text changes its colour
 };
-/// A set.
+/// A set of options.
 using TNewCaptionOptions = std::uint8_t;
 constexpr TNewCaptionOptions NC_NoTextAnim = 1, NC_NoDblClickMaximize = 2;
 
-/// The title bar of a self-drawn form. It moves the form, and maximises it on a double click.
+/// The title bar of a self-drawn form. Dragging it moves the form, and a double click maximises or restores the form.
 class TNewCaption : public TQuickCustomControl {
   MESHLO_CLASS(TNewCaption, TQuickCustomControl)
  public:
@@ -33,16 +33,16 @@ class TNewCaption : public TQuickCustomControl {
 
   TNewCaptionStyle Style() const { return style_; }
   void SetStyle(TNewCaptionStyle value);
-  /// The bar and its text, for an active and for an inactive form.
+  /// The colours of the bar and of its text, for an active and for an inactive form.
   void SetColors(TColor active, TColor inactive);
   void SetTextColors(TColor active, TColor inactive);
   int TextLeft() const { return textLeft_; }
   void SetTextLeft(int value);
   int TextTop() const { return textTop_; }
   void SetTextTop(int value);
-  /// Where the text ends.
+  /// Returns the x-coordinate at which the text ends.
   int GetTextRight();
-  /// 0 inactive to 1, as the form tells while it changes.
+  /// 0 for an inactive form, 1 for an active one, and values between while the form changes.
   void SetActiveAmount(float value);
 
   void PaintBackground() override;
@@ -59,7 +59,7 @@ class TNewCaption : public TQuickCustomControl {
   TNewCaptionStyle style_ = CS_Normal;
   int textLeft_ = 20, textTop_ = 0;
   float activeAmount_ = 0;
-  TPoint grabbed_;  // where the press took hold of the bar
+  TPoint grabbed_;  // where the title bar was pressed
   bool moves_ = false;
 };
 

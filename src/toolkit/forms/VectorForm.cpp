@@ -21,7 +21,7 @@ namespace {
 
 struct StyleMetrics {
   int Frame;    // width of the frame
-  int Caption;  // distance of the title bar from it
+  int Caption;  // distance from the frame to the title bar
 };
 constexpr StyleMetrics Styles[] = {{0, 0}, {1, 2}, {4, 0}};
 
@@ -42,7 +42,7 @@ void TVectorForm::Destroy() {
 void TVectorForm::Dispatch(TMessage& message) {
   switch (message.Msg) {
     case WM_NCHITTEST:
-      message.Result = HTCLIENT;  // its frame lies inside
+      message.Result = HTCLIENT;  // the frame is a part of the client area
       return;
     case WM_NCACTIVATE: {
       const TControlWatch self(this);
@@ -74,7 +74,7 @@ void TVectorForm::Dispatch(TMessage& message) {
         hoverLevel_ = activeLevel_ = 0;
         sweep_ = 1;
       }
-      return AnnounceLevels();
+      return ActiveLevelChanged();
     }
     default:
       return Super::Dispatch(message);
@@ -150,7 +150,7 @@ void TVectorForm::AnimationStep() {
   sweep_ = std::min(1.f, sweep_ + static_cast<float>(GetAnimationFrameTime()) / sweepTime);
   if (hoverDone && activeDone && sweep_ == 1) UnregisterAnimation(Animate, this);
   if (activeLevel_ == before) return InvalidateFrame();
-  AnnounceLevels();
+  ActiveLevelChanged();
 }
 
 void TVectorForm::InvalidateFrame() {
@@ -163,7 +163,7 @@ void TVectorForm::InvalidateFrame() {
   InvalidateRect({0, Height() - wide, Width(), Height()});
 }
 
-void TVectorForm::AnnounceLevels() {
+void TVectorForm::ActiveLevelChanged() {
   const TControlWatch self(this);
   Invalidate();
   if (CaptionBar) CaptionBar->SetActiveAmount(activeLevel_);

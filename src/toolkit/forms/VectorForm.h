@@ -7,15 +7,15 @@ namespace meshlo {
 enum TVectorFormStyle : std::uint8_t {
   fsSober,
   fsFlat,
-  fsSizeable,  // flat, with a frame that the mouse can take
+  fsSizeable,  // flat, with a frame that the mouse can drag
 };
 
-/// The form of the editor, of plug-in windows and of dialogs. It draws a thin frame that lights up where the mouse can
-/// resize it, and a sweep of light over the frame when it comes. The mouse moves it by its inner area.
+/// The form of the editor, of plug-in windows and of dialogs. Its thin frame lights up where the mouse can resize the
+/// form, and a light sweeps over the frame when the form appears. Dragging the inner area moves the form.
 class TVectorForm : public TUnpaintedWPForm {
   MESHLO_CLASS(TVectorForm, TUnpaintedWPForm)
  public:
-  TNotifyEvent OnFocusFX;  // the form became more or less active
+  TNotifyEvent OnFocusFX;  // called after ActiveLevel has changed
 
   void CreateNew(TComponent* owner) override;
   void Destroy() override;
@@ -23,9 +23,10 @@ class TVectorForm : public TUnpaintedWPForm {
 
   TVectorFormStyle Style() const { return style_; }
   void SetStyle(TVectorFormStyle value) { style_ = value; }
-  /// The frame of the style at the form's scale. The form has a fixed size then, until it gets other limits.
+  /// Sets the frame widths of the style at the form's scale. The size of the form is then fixed until it gets new
+  /// limits.
   void ApplyStyleMetrics(TVectorFormStyle style);
-  /// From 0 in the background to 1.
+  /// 0 in the background, 1 when active, and values between during a change.
   float ActiveLevel() const { return activeLevel_; }
 
   TColor GetBackgroundColor() override;
@@ -46,17 +47,17 @@ class TVectorForm : public TUnpaintedWPForm {
   void AnimationStep();
   static void Animate(void* self) { static_cast<TVectorForm*>(self)->AnimationStep(); }
   void InvalidateFrame();
-  void AnnounceLevels();
+  void ActiveLevelChanged();
   void UpdateFrameColors();
   void PaintFrame(TDIB& image, TPixel background, int border);
 
   TPoint captionInsets_[2];  // of the title bar, normally and maximised
-  TPoint contentOffset_;     // by which frame and title bar have moved the children
+  TPoint contentOffset_;     // how far the frame and the title bar have moved the children
   TVectorFormStyle style_ = fsSober;
   bool hovered_ = false;
   TPixel frameLightColor_ = 0, frameAccentColor_ = 0;
   float hoverLevel_ = 0, activeLevel_ = 0;
-  float sweep_ = 1;  // progress of the light over the frame
+  float sweep_ = 1;  // progress of the light that sweeps over the frame
 };
 
 /// A vector form inside a panel.
@@ -68,7 +69,7 @@ class TChildVectorForm : public TVectorForm {
   void SetMaximized(bool value) override;
 };
 
-/// A container whose content has a form definition of its own.
+/// A container whose content is loaded from its own form definition.
 class TWPFrame : public TQuickCustomControl {
   MESHLO_CLASS(TWPFrame, TQuickCustomControl)
  public:

@@ -13,12 +13,13 @@ MESHLO_DEFINE_CLASS(TWPControlForm)
 
 namespace {
 
-/// A stretch of the picture and where it goes.
+/// A part of the image along one axis, and where it is drawn.
 struct Piece {
   int Source, Target, Length;
 };
 
-/// One axis: the near edge with the first inner part, the inner part as often as it fits, the far edge.
+/// Returns the pieces along one axis: the near border with the first inner part, the inner part as often as it fits,
+/// and the far border.
 std::vector<Piece> Pieces(int imageSize, int nearEdge, int farEdge, int offset, int size) {
   std::vector<Piece> pieces;
   const int end = size - farEdge, inner = imageSize - nearEdge - farEdge;
@@ -104,21 +105,21 @@ void TWPControl::PlaceDockedForms(int oldWidth, int oldHeight) {
     if (!form || !form->ScreenSnap || form->Align() != alNone || form->Maximized()) continue;
     const bool resizable = form->IsSizeable() && !form->Captionized();
     TRect rect = form->BoundsRect();
-    const bool grows = resizable && (form->Options & wpSnapHResize),
-               deepens = resizable && (form->Options & wpSnapVResize);
+    const bool resizesWidth = resizable && (form->Options & wpSnapHResize),
+               resizesHeight = resizable && (form->Options & wpSnapVResize);
     if (rect.Left == 0) {
-      if (grows) rect.Right += dx;
+      if (resizesWidth) rect.Right += dx;
     } else if (rect.Right == oldWidth) {
-      if (grows) {
+      if (resizesWidth) {
         rect.Right = Width();
         form->SnapRect(TFormEdge::Left, rect);
       }
       rect = rect.Moved(Width() - rect.Right, 0);
     }
     if (rect.Top == 0) {
-      if (deepens) rect.Bottom += dy;
+      if (resizesHeight) rect.Bottom += dy;
     } else if (rect.Bottom == oldHeight) {
-      if (deepens) {
+      if (resizesHeight) {
         rect.Bottom = Height();
         form->SnapRect(TFormEdge::Top, rect);
       }

@@ -5,27 +5,27 @@
 
 namespace meshlo {
 
-/// How panels and forms behave. A set.
+/// A set of options for panels and forms.
 using TWPControlOptions = std::uint16_t;
-constexpr TWPControlOptions wpPlainBackground = 1 << 0;  // a form's colour in place of its wallpaper
+constexpr TWPControlOptions wpPlainBackground = 1 << 0;  // fills a form with its colour instead of its wallpaper
 constexpr TWPControlOptions wpNoFlickerSizing = 1 << 1;
 constexpr TWPControlOptions wpWheelOnCapture = 1 << 2;  // the wheel works while the mouse is captured
-constexpr TWPControlOptions wpSnapChildren = 1 << 3;    // forms that touch an edge of the panel follow it
+constexpr TWPControlOptions wpSnapChildren = 1 << 3;    // forms at an edge of the panel stay at that edge
 constexpr TWPControlOptions wpNoBorderAnimOnShow = 1 << 4;
 constexpr TWPControlOptions wpNoFocusAnim = 1 << 5;
 constexpr TWPControlOptions wpNoGlass = 1 << 6;
 constexpr TWPControlOptions wpNoMaximizedBorder = 1 << 8;
-constexpr TWPControlOptions wpSnapHResize = 1 << 9;  // a form at an edge of its panel grows with it
+constexpr TWPControlOptions wpSnapHResize = 1 << 9;  // a form at an edge of its panel is resized with the panel
 constexpr TWPControlOptions wpSnapVResize = 1 << 10;
-constexpr TWPControlOptions wpMovable = 1 << 11;  // by its inner area
+constexpr TWPControlOptions wpMovable = 1 << 11;  // the mouse can move the form
 constexpr TWPControlOptions wpNoMoveFromClient = 1 << 12;
 constexpr TWPControlOptions wpNoMoveResize = 1 << 13;
 
-/// A picture that fills a control. Its edges keep their width; what lies between them is repeated.
+/// An image that fills a control. Its borders keep their width, and the part between them is repeated.
 struct TWallpaper {
-  TDIB* Image = nullptr;  // borrowed; without one the owner's colour fills the control
-  TRect Borders;          // widths of the edges
-  TPoint Offset;          // where the picture begins
+  TDIB* Image = nullptr;  // borrowed; if there is none, the owner's colour fills the control
+  TRect Borders;          // widths of the borders
+  TPoint Offset;          // where the image begins
   TControl* Owner = nullptr;
 
   void Draw(TDIB& target, int width, int height, int alpha) const;
@@ -37,7 +37,7 @@ class TWPControl : public TExtraQuickCustomControl {
   MESHLO_CLASS(TWPControl, TExtraQuickCustomControl)
  public:
   TWPControlOptions Options = 0;
-  /// Paints in place of the wallpaper.
+  /// Paints instead of the wallpaper.
   TNotifyEvent OnPaint;
   TNotifyEvent OnMove;
 
@@ -49,7 +49,7 @@ class TWPControl : public TExtraQuickCustomControl {
   void PaintBackground() override;
 
   TDIBmp* WallPaper() const { return wallPaper_; }
-  /// Takes a copy.
+  /// Copies the image.
   void SetWallPaper(TDIBmp* value) { wallPaper_->Assign(value); }
   TWallpaper& Tiling() { return tiling_; }
 
@@ -61,7 +61,8 @@ class TWPControl : public TExtraQuickCustomControl {
   TWallpaper tiling_;
 };
 
-/// The content of a window of the host: its own paint host. Keys that it has no use for go on to the view around it.
+/// The content of a window that belongs to the host. The control is its own paint host, and passes keys that it does
+/// not handle to the view around it.
 class TWPControlForm : public TWPControl {
   MESHLO_CLASS(TWPControlForm, TWPControl)
  public:
@@ -71,7 +72,7 @@ class TWPControlForm : public TWPControl {
   void MouseWheelHandler(TMessage& message) override;
 };
 
-/// Hides the control while it has no parent. `view` is one of the host's windows.
+/// Puts the control into `view`, one of the host's windows, and shows it. Without a view, the control is hidden.
 void AttachAndShow(TWinControl* control, BridgeHandle view);
 
 }  // namespace meshlo

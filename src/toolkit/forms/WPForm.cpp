@@ -18,7 +18,7 @@ MESHLO_DEFINE_CLASS(TWPForm)
 
 namespace {
 
-constexpr std::int32_t Far = 1073741823;  // no edge out there can be snapped to
+constexpr std::int32_t Far = 1073741823;  // too far away for snapping
 
 bool MovesLeft(TFormEdge edge) {
   return edge == TFormEdge::Left || edge == TFormEdge::TopLeft || edge == TFormEdge::BottomLeft;
@@ -40,7 +40,7 @@ TRect WithFrame(const TRect& r, const TRect& margins) {
   return {r.Left - margins.Left, r.Top - margins.Top, r.Right + margins.Right, r.Bottom + margins.Bottom};
 }
 
-/// MaxInt keeps the left or upper edge.
+/// MaxInt for `left` or `top` keeps that edge in place.
 TRect Placed(const TRect& r, int left, int top, int width, int height) {
   if (left == MaxInt) left = r.Left;
   if (top == MaxInt) top = r.Top;
@@ -55,7 +55,7 @@ int ClampToStep(int size, int minimum, int maximum, int step) {
   return std::min(std::max(size - (size - minimum) % step, minimum), maximum);
 }
 
-/// The nearest whole number of steps, for a size with its frame.
+/// Rounds a size that includes the frame to the nearest step.
 int RoundToStep(int size, int frame, int minimum, int step) {
   return frame + minimum + std::max(0, (size + step / 2 - frame - minimum) / step) * step;
 }
@@ -93,7 +93,8 @@ void TCustomWPForm::Dispatch(TMessage& message) {
     case WM_NCHITTEST: {
       const TPoint at = ScreenToClient(LParamToPoint(message.LParam));
       const TFormEdge edge = Align() == alNone ? BorderHitTest(at.X, at.Y).Edge : TFormEdge::Move;
-      constexpr int before = HTBOTTOMRIGHT - static_cast<int>(TFormEdge::BottomRight);  // both lists have one order
+      // Both enums have the same order.
+      constexpr int before = HTBOTTOMRIGHT - static_cast<int>(TFormEdge::BottomRight);
       message.Result = edge == TFormEdge::Move ? int{HTCLIENT} : before + static_cast<int>(edge);
       return;
     }
@@ -117,7 +118,7 @@ void TCustomWPForm::Dispatch(TMessage& message) {
 void TCustomWPForm::CreateWnd() {
   const TControlWatch self(this);
   Super::CreateWnd();
-  if (self) TellLeastSize();
+  if (self) ReportMinimumSize();
 }
 
 void TCustomWPForm::SetBounds(int left, int top, int width, int height) {
@@ -166,19 +167,19 @@ void TCustomWPForm::SetInnerBoundsState(int left, int top, int width, int height
 }
 
 void TCustomWPForm::SetSizeLimits(TPoint minimum, TPoint maximum, TPoint step) {
-  const int most = DispMetrics().ScaleFloor(Unlimited);
-  maximum = {std::min(maximum.X, most), std::min(maximum.Y, most)};
+  const int unlimited = DispMetrics().ScaleFloor(Unlimited);
+  maximum = {std::min(maximum.X, unlimited), std::min(maximum.Y, unlimited)};
   step = {std::max(step.X, 1), std::max(step.Y, 1)};
   if (minimum == minSize_ && maximum == maxSize_ && step == step_) return;
   minSize_ = rolledUpSize_ = minimum;
   maxSize_ = maximum;
   step_ = step;
-  TellLeastSize();
+  ReportMinimumSize();
   const TRect inner = GetInnerBoundsState();
   SetInnerBoundsState(MaxInt, MaxInt, ClampInnerWidth(inner.Width()), ClampInnerHeight(inner.Height()));
 }
 
-void TCustomWPForm::TellLeastSize() {
+void TCustomWPForm::ReportMinimumSize() {
   const TRect& frame = FrameMargins();
   if (!NativeWindow()) return;
   ObjectSetPropSize(NativeWindow(), WindowProp::MinimumSize, minSize_.X + frame.Left + frame.Right,
@@ -186,8 +187,8 @@ void TCustomWPForm::TellLeastSize() {
 }
 
 void TCustomWPForm::MakeSizable() {
-  const int most = DispMetrics().ScaleFloor(Unlimited);
-  SetSizeLimits({0, 0}, {most, most});
+  const int unlimited = DispMetrics().ScaleFloor(Unlimited);
+  SetSizeLimits({0, 0}, {unlimited, unlimited});
 }
 
 void TCustomWPForm::MakeFixedSize() {
@@ -223,7 +224,7 @@ void TCustomWPForm::DoSetCaptionized(bool value, bool keepRight) {
   rolledUpToRight_ = keepRight;
   const TRect inner = Resized(InnerBoundsInParent(), value ? rolledUpSize_ : restoreSize_, keepRight);
   const TRect bounds = WithFrame(inner, normalMargins_);
-  // Meanwhile it may have been put where only its title bar has room.
+  // The form may have been moved to a place that only has room for its title bar.
   SetBoundsRect(value || Parent() ? bounds : Screen->FitIntoWorkArea(bounds));
 }
 
@@ -256,7 +257,7 @@ void TCustomWPForm::ChangeScale(int m, int d) {
 }
 
 void TCustomWPForm::ClampPosition(int& x, int& y, int width, int) {
-  constexpr int reach = 32, grip = 16;  // pixels that can still be taken hold of
+  constexpr int reach = 32, grip = 16;  // pixels that the mouse can still grab
   if (Parent() && Parent()->DockSite()) return;
   const TRect area = Parent() ? Parent()->GetClientRect() : DesktopWorkArea();
   if (area.Empty()) return;

@@ -8,11 +8,11 @@ class TNewCaption;
 
 inline TPoint ScaledPoint(TPoint p, int m, int d) { return {MulDiv(p.X, m, d), MulDiv(p.Y, m, d)}; }
 
-/// Which part of a form the mouse moves.
+/// The part of a form that the mouse drags.
 enum class TFormEdge : std::uint8_t { Move, Left, Right, Top, TopLeft, TopRight, Bottom, BottomLeft, BottomRight };
 
-/// The base of all windows that draw their own frame, as windows of the desktop or inside a panel. The frame lies
-/// inside the form's bounds; what it surrounds is the inner area, whose size has limits and steps.
+/// The base of all forms that draw their own frame, on the desktop or inside a panel. The frame is inside the form's
+/// bounds. It surrounds the inner area, whose size has limits and steps.
 class TCustomWPForm : public TQuickContainer<TForm> {
   MESHLO_CLASS(TCustomWPForm, TQuickContainer<TForm>)
  public:
@@ -22,60 +22,60 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   void Dispatch(TMessage& message) override;
 
   // The inner area
-  /// The widths of the four sides; a maximised form has others.
+  /// The widths of the frame's four sides. A maximised form has its own widths.
   const TRect& FrameMargins() const { return Maximized() ? maximizedMargins_ : normalMargins_; }
-  /// The inner area stays where it is.
+  /// Sets the widths of the frame. The inner area stays where it is.
   void UpdateFrameMargins(const TRect& normal, const TRect& maximized);
   TRect GetInnerRect();
   TRect InnerBoundsInParent() const;
-  /// MaxInt keeps the left or upper edge.
+  /// MaxInt for `left` or `top` keeps that edge in place.
   void SetInnerBounds(int left, int top, int width, int height);
-  /// The same for the bounds that a rolled-up or maximised form goes back to.
+  /// The same for the bounds to which a rolled-up or maximised form will return.
   TRect GetInnerBoundsState();
   void SetInnerBoundsState(int left, int top, int width, int height);
 
-  // Its size: from the smallest one up in steps
+  // The size of the inner area: it grows from the minimum in steps.
   void SetSizeLimits(TPoint minimum, TPoint maximum, TPoint step = {1, 1});
   void MakeSizable();
   void MakeFixedSize();
   bool IsSizeable() const { return !Maximized() && minSize_ != maxSize_; }
   TPoint MinSize() const { return minSize_; }
   TPoint MaxSize() const { return maxSize_; }
-  static constexpr int Unlimited = 16384;  // as a largest width or height
+  static constexpr int Unlimited = 16384;  // as maximum width or height
   bool CanBeMaximized() const { return maxSize_.X >= Unlimited || maxSize_.Y >= Unlimited; }
   int ClampInnerWidth(int width) const;
   int ClampInnerHeight(int height) const;
   bool CanResize(int& newWidth, int& newHeight) override;
 
-  /// The smallest size while the mouse resizes the form, and that of the form when it is rolled up.
+  /// The size of the form when it is rolled up. It is also the lower limit while the mouse resizes the form.
   void SetRolledUpSize(TPoint size) { rolledUpSize_ = size; }
   bool Captionized();
   void SetCaptionized(bool value) { DoSetCaptionized(value, false); }
-  /// `keepRight`: the right edge stays in its place, not the left one.
+  /// `keepRight` keeps the right edge in place instead of the left one.
   void DoSetCaptionized(bool value, bool keepRight);
-  /// Also while it is minimised, with the window that it belongs to.
+  /// Also true for a maximised form while it is minimised, which happens together with the window that it belongs to.
   bool Maximized() const {
     return (WindowState() == wsMinimized ? StateBeforeMinimize() : WindowState()) == wsMaximized;
   }
-  /// No form is both rolled up and maximised.
+  /// A form is never rolled up and maximised at the same time.
   virtual void SetMaximized(bool value);
-  /// Its bounds; those that it goes back to while it is rolled up or maximised.
+  /// Returns the bounds. For a rolled-up or maximised form, these are the bounds to which it will return.
   TRect NormalBounds();
 
   // Moving
   void SetBounds(int left, int top, int width, int height) override;
   void ChangeScale(int m, int d) override;
-  /// Keeps enough of the form on the desktop, or in its panel, to be taken hold of.
+  /// Keeps enough of the form on the desktop, or in its panel, for the mouse to grab it.
   virtual void ClampPosition(int& x, int& y, int width, int height);
-  /// Lets the moving edges stick to other forms and to the edges of the screen or panel, within the form's sizes. The
-  /// Option key lets go.
+  /// Snaps the moving edges to other forms and to the edges of the screen or panel, within the limits of the form's
+  /// size. Holding the Option key disables snapping.
   void SnapRect(TFormEdge edge, TRect& rect);
   TPoint SnapPosition(TPoint position);
 
   // Focus
-  /// The other forms keep the keys.
+  /// Shows the form without moving the focus to it.
   void ShowNoActivate();
-  /// Passes the keys to the front-most other form of the panel.
+  /// Moves the focus to the front-most other control of the panel.
   void FocusNextSibling();
   static void DeactivateOtherChildForms(TWinControl* panel, TCustomWPForm* except);
 
@@ -84,7 +84,7 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseWheelHandler(TMessage& message) override;
 
-  /// Lets a press on a child, as on a title bar, move the form.
+  /// Starts moving or resizing the form after a press on `source`, such as the title bar.
   void BeginDrag(TControl* source, TShiftState shift, int x, int y, TFormEdge edge = TFormEdge::Move);
   void DragResize(TControl* source, TShiftState shift, int x, int y);
   void EndDrag();
@@ -94,24 +94,25 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   virtual void FrameMarginsChanged() {}
   void SaveRestoreSize();
   void DeactivateChild();
-  /// The mouse may move the form where it has no frame.
+  /// Whether dragging the inner area moves the form.
   virtual bool MovesByInnerArea() const { return false; }
-  /// The mouse is where it can resize the form.
+  /// Called with true when the mouse is where it can resize the form.
   virtual void SetHovered(bool) {}
   TFormEdge HoverZone() const { return zone_; }
 
  private:
   enum class TDrag : std::uint8_t { None, Armed, Moving, Resizing };
 
-  /// What the mouse would move at a point.
+  /// What a press at a point would drag.
   struct TZone {
     TFormEdge Edge = TFormEdge::Move;
     bool Nothing = false;
     bool Grip = false;
   };
   TZone BorderHitTest(int x, int y);
-  /// Window managers cut what is larger than the screen, but not below this.
-  void TellLeastSize();
+  /// Reports the minimum size to the window manager, which may shrink a window that is larger than the screen, but not
+  /// below this size.
+  void ReportMinimumSize();
 
   TRect normalMargins_, maximizedMargins_;
   TPoint minSize_, maxSize_{16384, 16384}, step_{1, 1};
@@ -123,11 +124,11 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   TFormEdge zone_ = TFormEdge::Move;  // hovered last, or being dragged
 };
 
-/// Adds what forms inside a panel do with the keyboard, and the link to a title bar.
+/// Adds the keyboard focus of forms inside a panel, and the link to a title bar.
 class TUnpaintedWPForm : public TCustomWPForm {
   MESHLO_CLASS(TUnpaintedWPForm, TCustomWPForm)
  public:
-  TNewCaption* CaptionBar = nullptr;  // links and unlinks itself
+  TNewCaption* CaptionBar = nullptr;  // set and cleared by the title bar
 
   void Dispatch(TMessage& message) override;
   int ShowModal() override;
