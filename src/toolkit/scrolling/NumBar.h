@@ -5,7 +5,7 @@
 
 namespace meshlo {
 
-/// A scroll bar in whole numbers, and without a selection.
+/// A scroll bar with whole-number positions and without a selection.
 class TNumBar : public TQuickScroller {
   MESHLO_CLASS(TNumBar, TQuickScroller)
  public:
@@ -21,7 +21,7 @@ class TNumBar : public TQuickScroller {
   int GetElasticPosition() const { return RoundToInt(Super::GetElasticPosition()); }
 };
 
-/// The scroll bars that panels make for themselves. The right button drags them, without a menu.
+/// The scroll bars that panels create for themselves. The right mouse button drags them, and there is no context menu.
 class TQuickScrollBoxScroller : public TNumBar {
   MESHLO_CLASS(TQuickScrollBoxScroller, TNumBar)
  public:

@@ -135,7 +135,7 @@ void TQuickScroller::UpdateLayout() {
   const int line = DispMetrics().LineWidth;
   const int length = Vertical() ? Height() : Width(), thickness = Vertical() ? Width() : Height();
   const int bare = PartBorder() == TQuickBorderStyle::bsNone ? line : 0;
-  // So many pages that their dots would be mere specks are scrolled with a plain knob.
+  // If there are so many pages that their dots would be too small, the bar has a plain knob.
   const int cell = Has(nbPages) ? std::min(thickness, length / PageCount()) : 0;
   cellSize_ = cell >= DispMetrics().ScaleFloor(6) ? cell : 0;
   const int pages = cellSize_ * PageCount();
@@ -188,8 +188,8 @@ void TQuickScroller::PlaceKnob() {
   }
   start -= line;
   if (start == knobStart_ && extent == knobExtent_ && !Has(nbShowNumber)) return;
-  // The track ends on both sides of the knob in lines of its own.
-  const auto invalidate = [&] { InvalidateRect(Stretch(knobStart_ - 2 * line, knobStart_ + knobExtent_ + 2 * line)); };
+  // The track has its own border lines on both sides of the knob.
+  const auto invalidate = [&] { InvalidateRect(Section(knobStart_ - 2 * line, knobStart_ + knobExtent_ + 2 * line)); };
   invalidate();
   knobStart_ = start;
   knobExtent_ = extent;
@@ -207,21 +207,21 @@ double TQuickScroller::UnitsPerPixel() const {
   return room > 0 ? (moveMax_ - moveMin_) / room : 0;
 }
 
-TRect TQuickScroller::Stretch(int from, int to) const {
+TRect TQuickScroller::Section(int from, int to) const {
   return Vertical() ? TRect{0, from, Width(), to} : TRect{from, 0, to, Height()};
 }
 
 TRect TQuickScroller::TrackRect() const {
   const int line = DispMetrics().LineWidth;
-  return Stretch(trackStart_ - line, trackStart_ + trackLength_ + line);
+  return Section(trackStart_ - line, trackStart_ + trackLength_ + line);
 }
 
 std::vector<TRect> TQuickScroller::TrackAroundKnob() const {
   const int line = DispMetrics().LineWidth, from = trackStart_ - line, to = trackStart_ + trackLength_ + line;
-  if (!knobShown_ || btnStyle_ == FS_VectorTransparent) return {Stretch(from, to)};
+  if (!knobShown_ || btnStyle_ == FS_VectorTransparent) return {Section(from, to)};
   std::vector<TRect> parts;
-  if (knobStart_ > from) parts.push_back(Stretch(from, knobStart_));
-  if (knobStart_ + knobExtent_ < to) parts.push_back(Stretch(knobStart_ + knobExtent_, to));
+  if (knobStart_ > from) parts.push_back(Section(from, knobStart_));
+  if (knobStart_ + knobExtent_ < to) parts.push_back(Section(knobStart_ + knobExtent_, to));
   return parts;
 }
 
@@ -229,18 +229,18 @@ TRect TQuickScroller::PartRect(TPart part) const {
   const int length = Vertical() ? Height() : Width();
   switch (part) {
     case FirstArrow:
-      return Stretch(0, arrowLength_);
+      return Section(0, arrowLength_);
     case SecondArrow:
-      return arrowLength_ > 0 ? Stretch(length - arrowLength_, length) : TRect();
+      return arrowLength_ > 0 ? Section(length - arrowLength_, length) : TRect();
     case Knob:
-      return knobShown_ ? Stretch(knobStart_, knobStart_ + knobExtent_) : TRect();
+      return knobShown_ ? Section(knobStart_, knobStart_ + knobExtent_) : TRect();
     default:
       return TrackRect();
   }
 }
 
 TQuickScroller::TPart TQuickScroller::PartAt(TPoint point) const {
-  // The ends of a selection can also be taken from beside it.
+  // The ends of a selection can also be grabbed from slightly outside.
   const int reach = Has(nbCanSelect) ? DispMetrics().ScaleFloor(InputDeviceType == 2 ? 24 : 2) : 0;
   const int at = Along(point);
   if (knobShown_ && at >= knobStart_ - reach && at < knobStart_ + knobExtent_ + reach) return Knob;

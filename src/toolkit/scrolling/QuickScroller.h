@@ -21,40 +21,41 @@ enum TQuickScrollerStyle : std::uint8_t {
   ssRoundedEnds,
 };
 
-/// A set.
+/// A set of TNumBarOption flags.
 using TNumBarOptions = std::uint32_t;
 enum TNumBarOption : TNumBarOptions {
   nbInteger = 1u << 0,      // whole positions only
-  nbCanSelect = 1u << 1,    // the knob is a part of the range, whose ends can be dragged
-  nbEndless = 1u << 2,      // behind one end comes the other
-  nbPages = 1u << 3,        // a dot for each page; the arrows take the rest
+  nbCanSelect = 1u << 1,    // the knob is a selected part of the range; its ends can be dragged
+  nbEndless = 1u << 2,      // wraps around at the ends
+  nbPages = 1u << 3,        // shows a dot for each page; the arrows fill the rest
   nbSnapToPage = 1u << 4,   // comes to rest at multiples of PageSize
-  nbElastic = 1u << 5,      // can be stretched beyond its ends and springs back
-  nbAutoElastic = 1u << 6,  // SetRange makes the room for that
+  nbElastic = 1u << 5,      // can be stretched beyond its ends, and springs back
+  nbAutoElastic = 1u << 6,  // SetRange adds the room for stretching
   nbHideArrows = 1u << 7,
   nbArrowsOnly = 1u << 8,
   nbShowNumber = 1u << 9,  // the knob shows the position
   nbNoGrip = 1u << 10,
   nbNotPressed = 1u << 11,      // the knob looks the same while it is dragged
-  nbSlideKnob = 1u << 12,       // the knob is dragged where it was taken, else by its centre
-  nbSlideKnobOnly = 1u << 13,   // the same for a press beside it: it does not jump there
-  nbUpdateOnChange = 1u << 14,  // paints each change at once
+  nbSlideKnob = 1u << 12,       // drags the knob by the point that was pressed, not by its centre
+  nbSlideKnobOnly = 1u << 13,   // a press beside the knob does not make the knob jump there
+  nbUpdateOnChange = 1u << 14,  // repaints immediately after each change
   nbSnapKnobWidth = 1u << 15,
-  nb1To1KnobWidth = 1u << 16,  // the knob moves a pixel for each unit, as far as there is room
-  nbPaint_Arrows = 1u << 17,   // what OnPaintKnob paints
+  nb1To1KnobWidth = 1u << 16,  // sizes the knob to move one pixel per unit, if there is room
+  nbPaint_Arrows = 1u << 17,   // nbPaint_: the parts that OnPaintKnob paints
   nbPaint_Handle = 1u << 18,
   nbPaint_Background = 1u << 19,
-  nbIncrementalScroll = 1u << 20,  // a press beside the knob steps there; Shift exchanges the two ways
-  nbReversed = 1u << 21,           // a drag moves the content: against the mouse, a unit for each pixel
+  nbIncrementalScroll = 1u << 20,  // a press beside the knob scrolls one step instead of jumping; Shift inverts this
+  // Dragging moves the content: the position changes against the mouse, by one unit per pixel.
+  nbReversed = 1u << 21,
 };
 
-/// How MoveTo moves. A set.
+/// A set of flags for MoveTo.
 enum TScrollMove : int {
-  smAnimate = 1,      // glides there, when the bar has a SmoothingTime
-  smDrag = 2,         // goes with the hand, whose speed the release will take over
-  smInertia = 4,      // a step of that
+  smAnimate = 1,      // glides to the new position, if SmoothingTime is set
+  smDrag = 2,         // a step of a drag, whose speed is measured for the inertia after the release
+  smInertia = 4,      // a step of the inertia
   smRelease = 8,      // the last step of a gesture
-  smKeepInside = 16,  // does not stretch
+  smKeepInside = 16,  // does not stretch the bar beyond its ends
 };
 
 /// `what` is -1 for the track, -2 for the knob and 0 to 3 for the arrow to the left, right, top and bottom; `state` is
@@ -62,17 +63,18 @@ enum TScrollMove : int {
 using TOnPaintEvent = Event<void(TObject* sender, TCanvas* canvas, const TRect& rect, int what, int state)>;
 using TSetKnobWidth = Event<void(TObject* sender, int& knobWidth)>;
 
-/// The scroll bar, and any other knob on a range. It glides, coasts after a flick, stretches beyond its ends and
-/// springs back; content follows GetElasticPosition. The range in which it rests can be smaller than the whole.
+/// A scroll bar, or another control with a knob on a range. It glides, coasts after a flick, stretches beyond its ends
+/// and springs back; the content follows GetElasticPosition. It comes to rest between MoveMin and MoveMax, which can be
+/// a smaller range than Min to Max.
 class TQuickScroller : public TQuickBorderedControl {
   MESHLO_CLASS(TQuickScroller, TQuickBorderedControl)
  public:
   double LineSize = 1, PageSize = 10;
-  float MoveSpeed = 1;           // of drags with a hidden pointer
-  TNotifyEvent OnChange;         // at each step of a glide
-  TNotifyEvent OnRelease;        // a gesture has ended
-  TSetKnobWidth OnSetKnobWidth;  // may correct the length of the knob
-  TOnPaintEvent OnPaintKnob;     // paints the parts that the options name
+  float MoveSpeed = 1;           // for drags with a hidden pointer
+  TNotifyEvent OnChange;         // also at each step of a glide
+  TNotifyEvent OnRelease;        // at the end of a gesture
+  TSetKnobWidth OnSetKnobWidth;  // may change the length of the knob
+  TOnPaintEvent OnPaintKnob;     // paints the parts that the nbPaint_ options select
 
   using Super::Create;
   void Create(TComponent* owner) override;
@@ -89,7 +91,7 @@ class TQuickScroller : public TQuickBorderedControl {
   double SelMin() const { return selMin_; }
   double MoveMin() const { return moveMin_; }
   double MoveMax() const { return moveMax_; }
-  /// The bar is enabled while its range is not empty.
+  /// Also enables the bar, or disables it if the range is empty.
   void SetRange(double min, double max, double selMin);
   void SetMinMax(double min, double max) { SetRange(min, max, selMin_); }
   void SetMin(double value);
@@ -97,25 +99,26 @@ class TQuickScroller : public TQuickBorderedControl {
   void SetMoveRange(double min, double max);
   void SetMoveMin(double value) { SetMoveRange(value, moveMax_); }
   void SetMoveMax(double value) { SetMoveRange(moveMin_, value); }
-  /// The shortest selection.
+  /// Sets the minimum length of the selection.
   void SetSelMin(double value);
 
-  // Position: where the bar is going
+  // Position. During a glide, this is the target.
   double Position() const { return position_; }
-  /// At once and without an event.
+  /// Sets the position without a glide and without OnChange.
   void SetPosition(double value);
   double SelLength() const { return selLength_; }
   void SetSelLength(double value) { SetSelection(true, smAnimate, position_, position_ + value); }
-  /// Everything that moves the bar goes through here. `moves` is a set of TScrollMove.
+  /// Moves the bar. Everything except SetPosition goes through this function. `moves` is a set of TScrollMove.
   void MoveTo(bool notify, int moves, double position, double length);
   void MoveToPos(bool notify, int moves, double position) { MoveTo(notify, moves, position, selLength_); }
   void SetSelection(bool notify, int moves, double a, double b);
-  /// Where it is now, as content shows it.
+  /// Returns the position that the content must show now, while the bar glides or is stretched.
   double GetElasticPosition() const;
-  /// Ends a gesture: the bar coasts, springs back and comes to rest at a page.
+  /// Must be called at the end of a gesture: the bar coasts, springs back or moves to the nearest page.
   void Change();
 
-  /// 0 for none. A negative time lets the length glide, too.
+  /// The duration of a glide in milliseconds; 0 for none. With a negative value, the length of the selection glides,
+  /// too.
   int SmoothingTime() const { return smoothingTime_; }
   void SetSmoothingTime(int value);
   void StopSmoothing(bool notify);
@@ -124,7 +127,7 @@ class TQuickScroller : public TQuickBorderedControl {
   void SetInertiaTime(int value);
   void StopInertia();
 
-  /// A drag with a hidden pointer moves this one, too, by the movement across.
+  /// A second bar, which also moves when this one is dragged with a hidden pointer: it follows the movement across.
   TQuickScroller* LinkedScroller() const { return linkedScroller_; }
   void SetLinkedScroller(TQuickScroller* value);
 
@@ -135,7 +138,7 @@ class TQuickScroller : public TQuickBorderedControl {
   virtual void SetOptions(TNumBarOptions value);
   TQuickScrollerStyle Style() const { return style_; }
   void SetStyle(TQuickScrollerStyle value);
-  /// Of the knob and the arrows.
+  /// The frame style of the knob and the arrows.
   TBtnFrameStyle BtnStyle() const { return btnStyle_; }
   void SetBtnStyle(TBtnFrameStyle value);
   int ArrowsWidth() const { return arrowsWidth_; }
@@ -175,7 +178,7 @@ class TQuickScroller : public TQuickBorderedControl {
   // Movement
   void ClampPosition(double& position) const;
   double LongestSelection() const { return Has(nbCanSelect) ? double{MaxInt} : 0; }
-  /// A difference that nobody sees.
+  /// Returns the largest difference between positions that is not visible.
   double Precision() const;
   bool Stretched() const { return Has(nbElastic) && (position_ < moveMin_ || position_ > moveMax_); }
   void InitSmoothing();
@@ -196,8 +199,8 @@ class TQuickScroller : public TQuickBorderedControl {
   void UpdateKnobSize();
   void PlaceKnob();
   int PageCount() const;
-  /// From one pixel along the bar to another, over its whole thickness.
-  TRect Stretch(int from, int to) const;
+  /// Returns the rectangle between two pixels along the bar, over its whole thickness.
+  TRect Section(int from, int to) const;
   TRect PartRect(TPart part) const;
   TRect TrackRect() const;
   TPart PartAt(TPoint point) const;
@@ -217,13 +220,13 @@ class TQuickScroller : public TQuickBorderedControl {
   void ShowZoneCursor(TPart part, TPoint point, TShiftState shift);
   void BeginDrag(TShiftState shift, TPoint point, bool onKnob);
   void BeginEndlessDrag(TShiftState shift);
-  void Drag(int way);
+  void Drag(int distance);
   void DragEndlessly(TShiftState shift);
   void Zoom(TShiftState shift, int along, int across);
   void EndDrag();
   void PressArrow(TPart arrow);
   void RepeatStep(TObject*);
-  /// Unlike a drag, a step never stretches.
+  /// Unlike a drag, a step never stretches the bar.
   void StepTo(double position);
 
   // Painting
@@ -238,7 +241,7 @@ class TQuickScroller : public TQuickBorderedControl {
   void PaintPartFrame(TPart part);
   TPoint PressedOffset(TPart part) const;
   TColor32 ColorBehind(TPart part);
-  /// Of what is drawn on a part.
+  /// Returns the colour for what is drawn on a part.
   TPixel PartColor(TPart part);
   void PaintKnob();
   void PaintBar(TDIB& image, const TRect& rect);
@@ -249,14 +252,14 @@ class TQuickScroller : public TQuickBorderedControl {
   double position_ = 0, selLength_ = 0;
 
   int smoothingTime_ = 0;
-  double smoothingFrames_ = 0;  // for which smoothing_ was made
+  double smoothingFrames_ = 0;  // the time constant, in frames, for which smoothing_ was computed
   TSmoothingCoefs smoothing_;
   TSmoothingState positionFollower_, lengthFollower_;
-  std::optional<double> shownPosition_, shownLength_;  // while they glide
+  std::optional<double> shownPosition_, shownLength_;  // only set during a glide
 
   int inertiaTime_ = 0;
-  double velocity_ = 0;  // units per millisecond
-  double coasting_ = 0;  // the position in full precision
+  double velocity_ = 0;          // units per millisecond
+  double coastingPosition_ = 0;  // the position during inertia, in full precision
   std::optional<TSample> lastSample_;
   TSample olderSample_{};
 
@@ -264,25 +267,25 @@ class TQuickScroller : public TQuickBorderedControl {
   TNumBarOptions options_ = nbHideArrows | nbSlideKnob;
   TQuickScrollerStyle style_ = ssDefault;
   TBtnFrameStyle btnStyle_ = FS_QueskFlat2;
-  ShadeBase shade_;  // of the colour
+  ShadeBase shade_;  // computed from Color()
   int arrowsWidth_ = 23;
 
-  // In pixels along the bar. The border lines of the knob lie over those of the track.
-  int arrowLength_ = 0;  // 0 while there are none
+  // In pixels along the bar. The border of the knob overlaps that of the track.
+  int arrowLength_ = 0;  // 0 without arrows
   int trackStart_ = 0, trackLength_ = 0;
-  int knobStart_ = 0, knobExtent_ = 0;  // with its border
-  int knobLength_ = 0;                  // without it; 0 when the selection is the knob
-  int cellSize_ = 0;                    // of a page's dot; 0 for none
+  int knobStart_ = 0, knobExtent_ = 0;  // with the border
+  int knobLength_ = 0;                  // without the border; 0 if the knob is a selection
+  int cellSize_ = 0;                    // room for the dot of a page; 0 without dots
   bool knobShown_ = false;
   std::array<TPartLook, 3> looks_;
 
   TDrag drag_ = TDrag::None;
   TPart pressedArrow_ = FirstArrow;
   int pressPixel_ = 0;   // along the bar
-  double dragged_ = 0;   // what the mouse took hold of, as it was then; an endless drag goes on from here
-  double fixedEnd_ = 0;  // of a selection whose other end is dragged
+  double dragged_ = 0;   // the value that is dragged, as it was at the start; an endless drag updates it
+  double fixedEnd_ = 0;  // the end of the selection that is not dragged
   double zoomedLength_ = 0;
-  double wheelRest_ = 0;  // notches that did not move anything yet
+  double wheelRemainder_ = 0;  // wheel movement that was too small to move the bar, in notches
   bool keyScrolling_ = false;
   TQuickScroller* linkedScroller_ = nullptr;  // borrowed
 };

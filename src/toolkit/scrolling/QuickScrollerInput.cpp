@@ -61,7 +61,8 @@ void TQuickScroller::BeginDrag(TShiftState shift, TPoint point, bool onKnob) {
     fixedEnd_ = position_;
     dragged_ = position_ + selLength_;
   } else if (!Has(nbReversed) && (command || !Has(onKnob ? nbSlideKnob : nbSlideKnobOnly))) {
-    dragged_ = PixelToPos(pressPixel_ - knobExtent_ / 2 + DispMetrics().LineWidth);  // its centre comes to the mouse
+    // The knob's centre jumps to the mouse.
+    dragged_ = PixelToPos(pressPixel_ - knobExtent_ / 2 + DispMetrics().LineWidth);
   }
   if (!Has(nbNotPressed)) {
     SetOver(Knob);
@@ -70,12 +71,12 @@ void TQuickScroller::BeginDrag(TShiftState shift, TPoint point, bool onKnob) {
   Drag(0);
 }
 
-void TQuickScroller::Drag(int way) {
+void TQuickScroller::Drag(int distance) {
   constexpr int moves = smAnimate | smDrag;
-  const double value = dragged_ + way * UnitsPerPixel();
+  const double value = dragged_ + distance * UnitsPerPixel();
   switch (drag_) {
     case TDrag::Knob:
-      return MoveToPos(true, moves, Has(nbReversed) ? dragged_ - way : value);
+      return MoveToPos(true, moves, Has(nbReversed) ? dragged_ - distance : value);
     case TDrag::NewSelection:
       return SetSelection(true, smAnimate, fixedEnd_, value);
     case TDrag::SelectionStart:
@@ -98,9 +99,10 @@ void TQuickScroller::BeginEndlessDrag(TShiftState shift) {
 void TQuickScroller::DragEndlessly(TShiftState shift) {
   const TPoint delta = GetCursorDragDelta();
   const int along = Along(delta), across = Vertical() ? delta.X : delta.Y;
-  const auto drag = [](TQuickScroller& bar, int way) {
+  const auto drag = [](TQuickScroller& bar, int distance) {
     const double half = bar.selLength_ * 0.5;
-    bar.dragged_ = std::clamp(bar.dragged_ - way * bar.MoveSpeed, bar.min_ + half, std::max(bar.min_, bar.max_ - half));
+    bar.dragged_ =
+        std::clamp(bar.dragged_ - distance * bar.MoveSpeed, bar.min_ + half, std::max(bar.min_, bar.max_ - half));
     bar.MoveToPos(true, smAnimate | smDrag, bar.dragged_ - half);
   };
   const TControlWatch self(this);
@@ -139,7 +141,7 @@ void TQuickScroller::MouseMove(TShiftState shift, int x, int y) {
 }
 
 void TQuickScroller::ShowZoneCursor(TPart part, TPoint point, TShiftState shift) {
-  constexpr TCursor horizontalStart = 200, verticalStart = 202;  // each is followed by that of the other end
+  constexpr TCursor horizontalStart = 200, verticalStart = 202;  // the cursor for the other end has the next number
   const TZone zone = part == Knob ? ZoneAt(point, shift) : TZone::Middle;
   const TCursor start = Vertical() ? verticalStart : horizontalStart;
   SetCursor(zone == TZone::Middle ? crDefault : zone == TZone::Start ? start : static_cast<TCursor>(start + 1));
@@ -195,21 +197,22 @@ void TQuickScroller::RepeatStep(TObject*) {
 bool TQuickScroller::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint) {
   if (!Enabled() || wheelDelta == 0) return Enabled();
   const double notches = (shift & ssDouble ? -wheelDelta : wheelDelta) / double{WheelNotch};
-  wheelRest_ = wheelRest_ * notches < 0 ? notches : wheelRest_ + notches;
+  wheelRemainder_ = wheelRemainder_ * notches < 0 ? notches : wheelRemainder_ + notches;
   const double line = std::abs(LineSize);
-  // Few lines or pages: one for each notch, however fast it came. A touch pad sends parts of a notch.
+  // With pages or few lines, the bar moves one line at a time, however fast the wheel turns. Touch pads send fractions
+  // of a notch, which are added up.
   const bool coarse = Has(nbPages) || LineSize < 0 || LineSize >= (moveMax_ - moveMin_) / 16;
-  double way = wheelRest_ * line;
+  double distance = wheelRemainder_ * line;
   if (coarse) {
-    way = std::abs(wheelRest_) < 0.5 ? 0 : std::copysign(line, wheelRest_);
+    distance = std::abs(wheelRemainder_) < 0.5 ? 0 : std::copysign(line, wheelRemainder_);
   } else if (Has(nbInteger)) {
-    way = std::trunc(way);
+    distance = std::trunc(distance);
   }
-  if (way == 0) return true;
-  wheelRest_ = coarse ? 0 : wheelRest_ - way / line;
-  Blink(way > 0 ? FirstArrow : SecondArrow);
+  if (distance == 0) return true;
+  wheelRemainder_ = coarse ? 0 : wheelRemainder_ - distance / line;
+  Blink(distance > 0 ? FirstArrow : SecondArrow);
   const TControlWatch self(this);
-  StepTo(position_ - way);
+  StepTo(position_ - distance);
   if (self) Change();
   return true;
 }

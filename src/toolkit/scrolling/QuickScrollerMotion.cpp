@@ -63,7 +63,7 @@ void TQuickScroller::SetSelMin(double value) {
 
 void TQuickScroller::ClampPosition(double& position) const {
   if (Has(nbInteger)) position = std::nearbyint(position);
-  // A drag stops at the ends; only steps go round.
+  // A drag stops at the ends; only steps wrap around.
   const bool endless = Has(nbEndless) && (drag_ == TDrag::None || drag_ == TDrag::Arrow);
   const double last = std::max(min_, max_ - selLength_);
   if (position < min_) {
@@ -112,7 +112,7 @@ void TQuickScroller::MoveTo(bool notify, int moves, double position, double leng
     if (!(moves & smAnimate) || (resized && smoothingTime_ >= 0)) {
       StopSmoothing(false);
     } else if ((moved || smoothingTime_ < 0) && StartSmoothing(oldPosition, oldLength)) {
-      notify = false;  // each of its steps does
+      notify = false;  // each step of the glide calls OnChange
     }
     if (self && Has(nbUpdateOnChange)) Update();
     if (self && notify) OnChange(this);
@@ -127,7 +127,7 @@ double TQuickScroller::Precision() const {
 double TQuickScroller::GetElasticPosition() const {
   const double p = shownPosition_ ? std::clamp(*shownPosition_, min_, max_) : position_;
   if (!Has(nbElastic)) return p;
-  // The further it is stretched, the less it gives way.
+  // The further the bar is stretched, the less the shown position changes.
   const auto shown = [](double stretch, double room) {
     return room > 0 ? std::atan(stretch / room * 4) * 0.125 * room : stretch;
   };
@@ -197,9 +197,9 @@ void TQuickScroller::SetInertiaTime(int value) {
 }
 
 void TQuickScroller::TakeSample() {
-  constexpr std::uint32_t apart = 24;  // milliseconds
+  constexpr std::uint32_t sampleInterval = 24;  // milliseconds
   const std::uint32_t now = timeGetTime();
-  if (lastSample_ && now - lastSample_->Time < apart) return;
+  if (lastSample_ && now - lastSample_->Time < sampleInterval) return;
   const TSample sample{position_, now};
   olderSample_ = lastSample_.value_or(sample);
   lastSample_ = sample;
@@ -218,24 +218,24 @@ bool TQuickScroller::StartInertia() {
   if (!sampled || inertiaTime_ == 0 || FancyAnimationsLevel < 1) return false;
   const std::uint32_t held = timeGetTime() - olderSample_.Time;
   if (held < 24) return false;
-  // A hand that paused before it let go did not mean to throw.
+  // If the mouse paused before the release, no flick was intended: the longer the pause, the lower the speed.
   double time = held;
   if (held > 50) {
     const double pause = (held - 50) * 0.1 + 1;
     time = (pause * pause - 1) * 10 + 50;
   }
   velocity_ = (position_ - olderSample_.Position) / time;
-  coasting_ = position_;
+  coastingPosition_ = position_;
   return std::abs(velocity_) * GetAnimationInterval() > Precision() && RegisterAnimation(AnimateInertia, this);
 }
 
 void TQuickScroller::InertiaStep() {
   constexpr int stretchedTime = 250;
   velocity_ *= AnimationDecay(static_cast<float>(Stretched() ? std::min(inertiaTime_, stretchedTime) : inertiaTime_));
-  coasting_ += velocity_ * GetAnimationFrameTime();
-  const bool atEnd = coasting_ <= min_ || coasting_ >= max_ - selLength_;
+  coastingPosition_ += velocity_ * GetAnimationFrameTime();
+  const bool atEnd = coastingPosition_ <= min_ || coastingPosition_ >= max_ - selLength_;
   const TControlWatch self(this);
-  MoveToPos(true, smAnimate | smInertia, coasting_);
+  MoveToPos(true, smAnimate | smInertia, coastingPosition_);
   if (!self || (!atEnd && std::abs(velocity_) * GetAnimationInterval() >= Precision())) return;
   StopInertia();
   if (self) SnapToPage();

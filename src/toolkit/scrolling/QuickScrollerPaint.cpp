@@ -113,8 +113,8 @@ void TQuickScroller::PaintHatchedTrack(TDIB& image, bool focused) {
       (Vertical() ? inner.Top : inner.Left) = from;
       (Vertical() ? inner.Bottom : inner.Right) = to;
       image.FrameRectAlpha(inner, edge, 80, 1);
-      image.FillRectAlpha(Stretch(from, from + end), edge, 132);
-      image.FillRectAlpha(Stretch(to - end, to), edge, 132);
+      image.FillRectAlpha(Section(from, from + end), edge, 132);
+      image.FillRectAlpha(Section(to - end, to), edge, 132);
     }
   }
   image.SetClipRect(clip);
@@ -140,7 +140,7 @@ TBtnFrameInfo TQuickScroller::PartFrame(TPart part) {
   info.Style = btnStyle_;
   info.BorderEx = BorderStyleToEx(PartBorder());
   info.Metrics = &DispMetrics();
-  // Clockwise from the top left: the two corners at the outer end of an arrow.
+  // The two corners at the outer end of an arrow. Corners are counted clockwise from the top left.
   if (part == FirstArrow) info.Corners[0] = info.Corners[Vertical() ? 1 : 3] = end;
   if (part == SecondArrow) info.Corners[2] = info.Corners[Vertical() ? 3 : 1] = end;
   if (part != Track && looks_[part].Down) info.DownAmount = 1;
@@ -174,10 +174,10 @@ TColor32 TQuickScroller::ColorBehind(TPart part) {
 }
 
 TPixel TQuickScroller::PartColor(TPart part) {
-  constexpr int leastContrast = 24;
+  constexpr int minContrast = 24;
   const TColor32 color = ColorAddLuma(shade_.Color, -128);
   const TPixel font = QuickFont()->GetPixelColor();
-  const bool standsOut = std::abs(ColorLuma(color) - ColorLuma(ColorBehind(part))) >= leastContrast;
+  const bool standsOut = std::abs(ColorLuma(color) - ColorLuma(ColorBehind(part))) >= minContrast;
   const TPixel rest = standsOut ? SwapRedBlueOpaque(color) : BlendColors(font, SwapRedBlueOpaque(color), 128);
   return BlendColors(font, rest, RoundToInt(looks_[part].Glow * 256)) | Black;
 }
@@ -229,7 +229,7 @@ void TQuickScroller::PaintGrip(TDIB& image, const TRect& rect) {
   const TDispMetrics& metrics = DispMetrics();
   const TRect inner = Grown(rect, -metrics.ThinLineWidth);
   const int length = Vertical() ? inner.Height() : inner.Width(), across = Vertical() ? inner.Width() : inner.Height();
-  // Short knobs have no room for it.
+  // The grip fades out on knobs that are too short for it.
   const float strength = std::min(1.f, static_cast<float>(length - metrics.ScaleFloor(14)) / metrics.ScaleFloat(4));
   const int alpha = RoundToInt(strength * looks_[Knob].Glow * 256);
   if (alpha <= 0) return;
@@ -254,7 +254,7 @@ void TQuickScroller::PaintArrow(TPart arrow) {
   PaintPartFrame(arrow);
   TDIB& image = *QuickCanvas().DIB;
   const TDispMetrics& metrics = DispMetrics();
-  // It stands a little towards the end of the bar and moves on under the mouse.
+  // The arrow is slightly off-centre towards the end of the bar, and moves further out while the mouse is over it.
   const float length = static_cast<float>((Vertical() ? rect.Height() : rect.Width()) - 1);
   const float out = std::nearbyint(length / 2 * 0.95f) - look.Glow * metrics.LineWidthF;
   const float along = arrow == FirstArrow ? out : length - out;
@@ -274,7 +274,7 @@ void TQuickScroller::PaintArrow(TPart arrow) {
   const auto glyph = [&](TPixel color, float top) {
     DrawTriangleGlyph(image, color, line > 0 ? TriangleOutline : 0, x, top, size, 1, line, angles[direction]);
   };
-  // On dense screens its lower edge catches some light.
+  // On high-resolution screens, the lower edge of the arrow is highlighted.
   if (metrics.LineWidth > 1 && btnStyle_ == FS_Sober) {
     glyph(0xFFFFFF | static_cast<TPixel>(64 - RoundToInt(look.Glow * 64)) << 24, y + 1);
   }

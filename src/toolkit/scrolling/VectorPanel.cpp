@@ -85,7 +85,7 @@ void TCustomVectorPanel::ChangeScale(int m, int d) {
   if (m == d) return Super::ChangeScale(m, d);
   const TControlWatch self(this);
   const auto scale = [m, d](int& length) { length = MulDiv(length, m, d); };
-  // The children are scaled around the beginning of the content.
+  // The children must be scaled at scroll position 0.
   std::array<int, 2> positions{};
   for (const TScrollAxis axis : {HorizontalAxis, VerticalAxis}) {
     TAxis& a = axes_[axis];

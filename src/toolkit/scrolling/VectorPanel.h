@@ -6,39 +6,39 @@
 
 namespace meshlo {
 
-/// What a panel does with its content, its caption and its colours. A set.
+/// A set of options for the content, the caption and the colours of a panel.
 using TQuickScrollBoxOptions = std::uint32_t;
 enum TQuickScrollBoxOption : TQuickScrollBoxOptions {
-  sbScrollChildren = 1u << 0,  // they move with the content
-  sbInvalidate = 1u << 1,      // a scroll paints everything anew
+  sbScrollChildren = 1u << 0,  // children move with the content
+  sbInvalidate = 1u << 1,      // scrolling repaints everything
   sbPan = 1u << 2,             // the middle button drags the content
-  sbAutoHMax = 1u << 3,        // the content is as large as the children ask
+  sbAutoHMax = 1u << 3,        // the children determine the size of the content
   sbAutoVMax = 1u << 4,
-  sbDisableChildrenOnScroll = 1u << 5,  // and for half a second after that
-  sbPages = 1u << 6,                    // one screen at a time
+  sbDisableChildrenOnScroll = 1u << 5,  // while scrolling, and for half a second afterwards
+  sbPages = 1u << 6,                    // scrolls one page at a time
   sbEndless = 1u << 7,                  // with sbPages: the first page comes after the last one
   sbElastic = 1u << 8,
   sbInertia = 1u << 9,
   sbCollapsible = 1u << 10,
   sbCollapseArrowOnly = 1u << 11,       // only the arrow opens a collapsed panel, not its whole caption
-  sbCollapseNoMoveChildren = 1u << 12,  // else they slide under the caption
+  sbCollapseNoMoveChildren = 1u << 12,  // otherwise the children slide under the caption
   sbCollapseNoHideChildren = 1u << 13,  // no effect
-  sbFullCaption = 1u << 14,             // as wide as the panel, not a tab
-  sbCollapseOtherPanels = 1u << 15,     // of its siblings, only one is open
+  sbFullCaption = 1u << 14,             // the caption is as wide as the panel, not a tab
+  sbCollapseOtherPanels = 1u << 15,     // opening the panel collapses its siblings
   sbAutoPadding = 1u << 16,             // aligned children leave room for the caption and the scroll bars
   sbFormSizer = 1u << 17,               // the lower right corner resizes the form
-  sbCaptionParentCol = 1u << 18,        // the caption has the colour of what surrounds the panel
+  sbCaptionParentCol = 1u << 18,        // the caption has the background colour of the parent
   sbParentAlpha = 1u << 19,             // no effect: forms are opaque
-  sbParentAlphaAlt = 1u << 20,          // opaque whatever Alpha says
-  sbSolidBorder = 1u << 21,             // the caption has a line on its outer sides, too
-  sbForwardKeys = 1u << 22,             // never has the focus; the parent gets the keys first
-  sbReversedPosition = 1u << 23,        // the scroll bars stand on the left and at the top, where content leaves room
+  sbParentAlphaAlt = 1u << 20,          // the panel is opaque, regardless of Alpha
+  sbSolidBorder = 1u << 21,             // the caption also has a line along its outer sides
+  sbForwardKeys = 1u << 22,             // the panel never takes the focus, and the parent receives keys first
+  sbReversedPosition = 1u << 23,  // the scroll bars are on the left and at the top, where the content must leave room
 };
 
 enum TVectorPanelStyle : std::uint8_t {
-  psDefault,     // a background
+  psDefault,     // only a background
   psSober,       // with a border and a caption
-  psSoberFocus,  // which glow while the panel has the focus
+  psSoberFocus,  // like psSober, and the border glows while the panel has the focus
   psNoPaint,
   psPaintBg,  // the same as psDefault
 };
@@ -47,14 +47,14 @@ enum TScrollAxis : std::uint8_t { HorizontalAxis, VerticalAxis };
 
 using TOnAdjustScroller = Event<void(TObject* sender, TNumBar* scroller)>;
 
-/// A panel whose content scrolls, with a caption to which it can collapse. Its scroll bars exist while the content has
-/// a size. They hold the position to which it is scrolled; HPos and VPos are what the panel shows on the way there. The
-/// border lies around the panel's bounds.
+/// A panel with scrolling content and a caption, to which it can collapse. Each axis on which the content has a size
+/// has a scroll bar. The bar holds the target position; HPos and VPos are what the panel shows on the way there. The
+/// border is outside the panel's bounds.
 class TCustomVectorPanel : public TExtraQuickCustomControl {
   MESHLO_CLASS(TCustomVectorPanel, TExtraQuickCustomControl)
  public:
   TNotifyEvent OnControlsAligned;
-  TNotifyEvent OnExpanded;  // at each step of it
+  TNotifyEvent OnExpanded;  // called at each step while the panel opens
   TOnAdjustScroller OnAdjustScroller;
 
   using Super::Create;
@@ -87,13 +87,13 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   void ScrollTo(TScrollAxis axis, int value, int moves);
   void ScrollToXY(int x, int y);
   void ScrollRectIntoView(const TRect& rect);
-  /// Nullptr while the axis has none.
+  /// Returns nullptr if the axis has no scroll bar.
   TNumBar* ScrollBar(TScrollAxis axis) const { return axes_[axis].Bar; }
   void StopSmoothing();
   void StopInertia();
   virtual void ScrollerChanged(TObject* sender);
   virtual void UpdateScrollers();
-  /// Where the content shows.
+  /// Returns the part of the panel that shows the content.
   TRect GetViewRect();
   void InvalidateView() { InvalidateRect(GetViewRect()); }
 
@@ -108,16 +108,16 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   void SetStyle(TVectorPanelStyle value);
   TQuickBorderStyle BorderStyle() const { return borderStyle_; }
   void SetBorderStyle(TQuickBorderStyle value);
-  /// Of the background; 256 is opaque.
+  /// The opacity of the background; 256 is opaque.
   int Alpha() const { return alpha_; }
   void SetAlpha(int value);
-  /// At the bottom; clNone for a plain background.
+  /// The colour at the bottom of the background; clNone for a plain background.
   TColor GradColor() const { return gradColor_; }
   void SetGradColor(TColor value);
-  /// How much darker than the panel, in parts of 256 of its brightness: the caption (below 0) and the border.
+  /// How much darker the caption and the border are than the panel, in 1/256. The value for the caption is negative.
   void SetCaptionDarken(int value);
   void SetBorderDarken(int value);
-  /// Of the glow; clNone is white.
+  /// The colour of the glow; clNone is white.
   void SetFocusColor(TColor value);
   void SetKeepFocusLook(bool value);
   TColor GetBackgroundColor() override;
@@ -129,10 +129,10 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   const TRect& CaptionRect() const { return captionRect_; }
   int TextLeft() const { return textLeft_; }
   void SetTextLeft(int value);
-  /// 0 leaves it to the font.
+  /// 0 derives the height from the font.
   int CaptionHeight() const { return captionHeight_; }
   void SetCaptionHeight(int value);
-  /// A short text behind the caption.
+  /// A short text after the caption.
   const String& Badge() const { return badge_; }
   void SetBadge(const String& value);
   bool Collapsed() const { return collapsed_; }
@@ -144,7 +144,7 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   bool DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) override;
 
  protected:
-  /// Whatever the caption shows has changed.
+  /// Updates the caption after a change of its text, font or size.
   virtual void UpdateTextMetrics();
 
  private:
@@ -155,7 +155,7 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   };
 
   bool Has(TQuickScrollBoxOption option) const { return (options_ & option) != 0; }
-  /// The height that the content is laid out for.
+  /// The height of the open panel, for which the content is laid out.
   int FullHeight() const { return collapse_ > 0 ? expandedHeight_ : Height(); }
 
   // Scroll bars
@@ -167,7 +167,7 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   void ShowVisiblePart(TObject* sender, int& knobWidth);
   void PlaceBar(TScrollAxis axis, int range, const TRect& rect);
   void ApplyScrollerLook();
-  void KeepPadding();
+  void UpdatePadding();
   void HideContentUnderCaption();
   void FitContent();
   void DisableChildrenWhileScrolling();
@@ -205,11 +205,11 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   TColor scrollerColor_ = clNone;
   TBtnFrameStyle scrollerBtnStyle_ = FS_VectorTransparent;
   TQuickScrollerStyle scrollerStyle_ = ssSimple;
-  std::vector<TControl*> disabledChildren_;  // until the content rests
+  std::vector<TControl*> disabledChildren_;  // enabled again when scrolling has ended
   std::uint32_t lastScroll_ = 0;             // milliseconds
-  TPoint panOrigin_;                         // the place of the content that the mouse took
+  TPoint panOrigin_;                         // the point of the content that the mouse drags
   bool panning_ = false;
-  TCursor cursor_ = crDefault;  // where the panel shows none of its own
+  TCursor cursor_ = crDefault;  // used where the panel does not set its own
   bool showsOwnCursor_ = false;
 
   TVectorPanelStyle style_ = psDefault;
@@ -226,7 +226,7 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   String badge_;
   Owned<TQuickFont> badgeFont_;
   bool collapsed_ = false;
-  float collapse_ = 0;  // 0 open to 1
+  float collapse_ = 0;  // 0: open, 1: collapsed
   int expandedHeight_ = 0;
   int slid_ = 0;  // how far the children have slid under the caption
 };

@@ -59,7 +59,7 @@ void TCustomVectorPanel::UpdateTextMetrics() {
     rect = {-line, -line, width - line, height - line};
   }
   const TRect before = std::exchange(captionRect_, rect);
-  if (rect == before && collapse_ == 0) return InvalidateRect(rect);  // its texts may be new
+  if (rect == before && collapse_ == 0) return InvalidateRect(rect);  // the texts may have changed
   const TControlWatch self(this);
   if (rect.Bottom != before.Bottom) UpdateScrollers();
   if (self) Invalidate();
@@ -114,12 +114,12 @@ void TCustomVectorPanel::ApplyCollapse() {
   if (self && !collapsed_) OnExpanded(this);
 }
 
-/// Moves them up until they are this far under the caption.
+/// Moves the children until they are `distance` pixels under the caption.
 void TCustomVectorPanel::SlideChildren(int distance) {
   const int up = distance - std::exchange(slid_, distance);
   if (up == 0) return;
   if (Has(sbAutoPadding)) {
-    KeepPadding();
+    UpdatePadding();
   } else {
     Padding.SetBounds(Padding.Left(), Padding.Top() - up, Padding.Right(), Padding.Bottom() + up);
   }
@@ -160,7 +160,8 @@ void TCustomVectorPanel::MouseDown(TMouseButton button, TShiftState shift, int x
   if (button == mbMiddle) return BeginPan(x, y);
   if (button != mbX1 && button != mbX2) return;
   const TScrollAxis axis = Scrolls(VerticalAxis) && !(shift & ssAlt) ? VerticalAxis : HorizontalAxis;
-  if (Scrolls(axis)) ScrollBar(axis)->MouseDown(button, shift, 0, 0);  // it presses an arrow, wherever the mouse is
+  // The side buttons press an arrow of the scroll bar, wherever the mouse is.
+  if (Scrolls(axis)) ScrollBar(axis)->MouseDown(button, shift, 0, 0);
 }
 
 void TCustomVectorPanel::MouseMove(TShiftState shift, int x, int y) {

@@ -31,7 +31,7 @@ void TCustomVectorPanel::PaintBackground() {
   const auto own = static_cast<TColor32>(ColorToRGB(Color()));
   const auto around = static_cast<TColor32>(ColorToRGB(GetParentBackgroundColor(this)));
   const float lit = style_ == psSoberFocus ? focus_ : 0;
-  // The line is darker than both of its sides, and lighter while the panel glows.
+  // The border line is darker than the colours on both sides, and becomes lighter while the panel glows.
   const auto part = [lit](int amount, float factor) { return RoundToInt((1 - factor * lit) * amount); };
   constexpr int least = 50;
   const TColor32 border = borderStyle_ == TQuickBorderStyle::bsOpaqueSingle
@@ -86,7 +86,7 @@ void TCustomVectorPanel::PaintTab(TDIB& image, const TRectD& rect, TPixel border
   const TColor32 color =
       ColorAddLuma(static_cast<TColor32>(ColorToRGB(base)), Has(sbCaptionParentCol) ? 0 : captionDarken_);
   const double line = DispMetrics().ThinLineWidthF, height = rect.Bottom - rect.Top;
-  const double out = Has(sbSolidBorder) ? 0 : 5 * line;  // its outer sides lie under the border of the panel
+  const double out = Has(sbSolidBorder) ? 0 : 5 * line;  // moves the outer sides under the border of the panel
   engine->SetFillColor(color | 0xFF000000);
   engine->SetLineColor(SwapRedBlueOpaque(borderColor));
   engine->BeginPath();
@@ -96,7 +96,7 @@ void TCustomVectorPanel::PaintTab(TDIB& image, const TRectD& rect, TPixel border
   if (Has(sbFullCaption)) {
     engine->LineTo(rect.Right, rect.Bottom);
   } else {
-    // The tab ends in a slope with a rounded foot, which stands up as the tab becomes a bar.
+    // The tab ends in a slope with a rounded foot. The slope becomes vertical as the tab grows into a full bar.
     const double open = 1 - std::min(1.0, collapse_ * 1.4), slope = height * 0.5 * open, foot = 0.25 * open;
     engine->LineTo(rect.Right - (1 - foot) * slope, rect.Top + (1 - foot) * height);
     engine->CubicTo(rect.Right - slope, rect.Bottom, rect.Right - slope, rect.Bottom,

@@ -44,12 +44,14 @@ void TCustomVectorPanel::AddBar(TScrollAxis axis) {
   bar->OnSetKnobWidth = On<&TCustomVectorPanel::ShowVisiblePart>(this);
   a.Bar = bar;
   ApplyScrollerLook();
-  // The content is measured when the bar is in: it may turn out that there is none, and the bar goes again.
+  // Alignment must wait until the bar is inserted. It measures the content and, if there is none, removes the bar
+  // again.
   const auto lock = LockAlign();
   bar->SetParent(this);
 }
 
-/// A knob that moves as far as the content would be a mere speck for all that is longer than two views.
+/// Makes the knob at least as long as the visible part of the content requires. With nb1To1KnobWidth alone, it would be
+/// tiny for content that is longer than two views.
 void TCustomVectorPanel::ShowVisiblePart(TObject* sender, int& knobWidth) {
   const auto& bar = static_cast<const TNumBar&>(*sender);
   const double view = bar.Orientation() == trVertical ? Height() : Width(), content = view + bar.MoveMax();
@@ -73,11 +75,11 @@ void TCustomVectorPanel::UpdateScrollers() {
     HideContentUnderCaption();
     EnableAlign();
   });
-  KeepPadding();
+  UpdatePadding();
   if (!axes_[HorizontalAxis].Bar && !axes_[VerticalAxis].Bar) return;
   const int width = Width(), height = FullHeight(), caption = std::max(0, captionRect_.Bottom);
   const bool framed = borderStyle_ != TQuickBorderStyle::bsNone && scrollerBtnStyle_ != FS_VectorTransparent;
-  const int around = framed ? DispMetrics().LineWidth : 0;  // the bars' borders lie on that of the panel
+  const int around = framed ? DispMetrics().LineWidth : 0;  // the borders of the bars overlap that of the panel
   const int across = std::min(std::max(4, axes_[HorizontalAxis].Size), std::max(height - caption, 0));
   const int down = std::max(4, axes_[VerticalAxis].Size);
   // Each bar takes room from the other axis.
@@ -106,7 +108,7 @@ void TCustomVectorPanel::UpdateScrollers() {
 }
 
 void TCustomVectorPanel::HideContentUnderCaption() {
-  // Content that fits may still be on its way back.
+  // Content that fits may still be gliding back to its place.
   const bool moves = slid_ > 0 || HPos() != 0 || VPos() != 0 || Scrolls(HorizontalAxis) || Scrolls(VerticalAxis);
   const int top = moves ? std::max(0, captionRect_.Bottom) : 0;
   if (std::exchange(QuickCanvas().ContentTop, top) == top) return;
@@ -119,7 +121,7 @@ TControl* TCustomVectorPanel::ControlAtPos(TPoint point, bool allowDisabled, boo
   return child && point.Y < QuickCanvas().ContentTop && IsScrollableChild(child) ? nullptr : child;
 }
 
-void TCustomVectorPanel::KeepPadding() {
+void TCustomVectorPanel::UpdatePadding() {
   if (!Has(sbAutoPadding)) return;
   const auto taken = [this](TScrollAxis axis) { return axes_[axis].Bar ? axes_[axis].Size : 0; };
   const int x = taken(VerticalAxis), y = taken(HorizontalAxis), caption = std::max(0, captionRect_.Bottom);
@@ -144,7 +146,7 @@ void TCustomVectorPanel::PlaceBar(TScrollAxis axis, int range, const TRect& rect
   bar->LineSize = Has(sbPages) ? length : line;
   bar->PageSize = Has(sbPages) ? length : 4 * line;
   bar->SetOptions(options);
-  const TControlWatch placed(bar);  // what follows the content may take it away
+  const TControlWatch placed(bar);  // handlers of the new position may remove the bar
   if (changed || range != bar->MoveMax()) bar->SetMinMax(0, range);
   if (!placed) return;
   bar->SetBoundsRect(rect);
@@ -197,7 +199,7 @@ void TCustomVectorPanel::SetScrollerStyle(TQuickScrollerStyle value) {
 
 void TCustomVectorPanel::ScrollTo(TScrollAxis axis, int value, int moves) {
   if (axes_[axis].Bar) return axes_[axis].Bar->MoveToPos(true, moves, value);
-  if (IsLoading()) axes_[axis].Pos = value;  // its bar comes later
+  if (IsLoading()) axes_[axis].Pos = value;  // the bar is created later
 }
 
 void TCustomVectorPanel::ScrollToXY(int x, int y) {
@@ -266,7 +268,7 @@ void TCustomVectorPanel::ScrollerChanged(TObject* sender) {
       Has(sbInvalidate) || fixedChildren || Transparent() || style_ == psNoPaint || gradColor_ != clNone;
   TRect view = GetViewRect();
   if (!paintsAnew && !BarsCoverContent()) {
-    // Transparent bars lie over it: what they cover is painted.
+    // Transparent bars overlap the content. The area under them must be repainted.
     for (const TScrollAxis axis : Axes) {
       TNumBar* bar = axes_[axis].Bar;
       if (!bar || !bar->Visible()) continue;
@@ -302,7 +304,7 @@ void TCustomVectorPanel::FitContent() {
   const TControlWatch self(this);
   const TRect extents = GetControlExtents();
   const bool empty = extents.Left == MaxInt;
-  // With automatic padding that is the room of the bars themselves.
+  // With sbAutoPadding, the padding is room for the bars, not a part of the content.
   const bool own = !Has(sbAutoPadding);
   const int right = extents.Right + HPos() + (own ? Padding.Right() : 0);
   const int bottom = extents.Bottom + VPos() + slid_ + (own ? Padding.Bottom() : 0);
