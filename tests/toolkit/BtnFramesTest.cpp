@@ -38,7 +38,7 @@ TEST(BtnFrames, BorderStylesAreSetsOfFlags) {
   EXPECT_EQ(BorderLineCount(TQuickBorderStyleEx(bsxRoom)), 0);
 }
 
-TEST(BtnFrames, CornersTakeTheirRadiiFromTheFrame) {
+TEST(BtnFrames, ComputesCornerRadiiFromTheFrame) {
   struct Case {
     TBtnCornerStyle Kind;
     float X, Y, Curve;
@@ -120,7 +120,7 @@ class DIBVector : public testing::Test {
 
 }  // namespace
 
-TEST_F(DIBVector, FramesLeaveRoomForWhatTheyHold) {
+TEST_F(DIBVector, FramesLeaveRoomForTheirContent) {
   struct Case {
     TBtnFrameStyle Style;
     TQuickBorderStyleEx Border;
@@ -148,7 +148,7 @@ TEST_F(DIBVector, FramesLeaveRoomForWhatTheyHold) {
   }
 }
 
-/// Where the image ends, gradients round differently.
+/// Allows a difference of 1, because gradients round differently at the edge of an image.
 static bool AlmostSame(TPixel a, TPixel b) {
   for (int shift = 0; shift < 32; shift += 8) {
     if (std::abs(static_cast<int>(a >> shift & 0xFF) - static_cast<int>(b >> shift & 0xFF)) > 1) return false;
@@ -156,7 +156,7 @@ static bool AlmostSame(TPixel a, TPixel b) {
   return true;
 }
 
-TEST_F(DIBVector, FramesThatAreDrawnAgainAreTheSame) {
+TEST_F(DIBVector, CachedFramesLookLikeNewOnes) {
   const auto image = TDIB::CreateDIB(120, 90);
   std::vector<TPixel> ground;
   for (std::uint32_t i = 0; i < 120 * 90; ++i) ground.push_back(0xFF000000 | (i * 2654435761u) >> 8);
@@ -185,12 +185,12 @@ TEST_F(DIBVector, FramesThatAreDrawnAgainAreTheSame) {
           info.BorderEx = static_cast<TQuickBorderStyleEx>(border);
           info.DownAmount = down;
           for (const TPoint at : {TPoint{0, 0}, {37, 21}, {-9, 77}}) {
-            // As a control at this place, or as a part of one.
+            // Either the image's origin is moved, as for a control, or the frame, as for a part of a control.
             const bool moved = at.X == 37;
             if (moved) image->OffsetOrigin(at.X, at.Y);
             const float x = moved ? 0 : float(at.X), y = moved ? 0 : float(at.Y);
             info.Rect = {x, y, x + 40, y + 20};
-            // What does not change the look makes it a frame that was not painted before.
+            // A new value that does not affect the look prevents the use of a cached frame.
             TBtnFrameInfo fresh = info;
             (style == FS_DigiWheel ? fresh.Brightness : fresh.Glow) = salt += 1;
             const Painted expected = paint(fresh);
@@ -207,7 +207,7 @@ TEST_F(DIBVector, FramesThatAreDrawnAgainAreTheSame) {
       }
     }
   }
-  // Only within the clip rectangle.
+  // Cached frames must respect the clip rectangle.
   TBtnFrameInfo info = Frame(BC_Rounded_Medium, 100, 80);
   info.Style = FS_Sober;
   for (int i = 0; i < 2; ++i) paint(info);
@@ -218,7 +218,7 @@ TEST_F(DIBVector, FramesThatAreDrawnAgainAreTheSame) {
   }
 }
 
-TEST_F(DIBVector, FrameShadesGoWithTheBrightnessOfTheFace) {
+TEST_F(DIBVector, FrameShadesDependOnTheBrightnessOfTheFace) {
   const auto paint = [&](TColor32 color, float down) {
     TBtnFrameInfo info = Frame(BC_Square);
     info.Color = color;
@@ -235,10 +235,10 @@ TEST_F(DIBVector, FrameShadesGoWithTheBrightnessOfTheFace) {
   EXPECT_LT(image_->GetPixel(20, 3), released);
 }
 
-TEST_F(DIBVector, ArrowsPointWhereTheirAngleSays) {
+TEST_F(DIBVector, ArrowsPointInTheDirectionOfTheirAngle) {
   struct Case {
     double Angle;
-    int X, Y;  // where the tip is
+    int X, Y;  // direction of the tip
   };
   constexpr double quarter = M_PI / 2;
   for (const Case& c :
@@ -287,7 +287,7 @@ TEST(BtnFrames, ClassicFramesStayInside) {
   EXPECT_EQ(image->GetPixel(0, 4), SwapRedBlueOpaque(shade.Dark));
 }
 
-TEST_F(DIBVector, DrawsAndHitsShapedFrames) {
+TEST_F(DIBVector, DrawsAndHitTestsShapedFrames) {
   const TBtnFrameInfo pill = Frame(BC_Rounded_Full);
   EXPECT_TRUE(FrameShapeHitTest(pill, *image_, 20, 1));
   EXPECT_FALSE(FrameShapeHitTest(pill, *image_, 1, 1));
@@ -305,7 +305,7 @@ TEST_F(DIBVector, DrawsAndHitsShapedFrames) {
 
 namespace {
 
-/// Writes down how a path is built; everything else is a blank.
+/// Records how a path is built, and ignores everything else.
 class PathRecorder final : public VectorRenderer {
  public:
   std::vector<std::pair<std::string, std::vector<double>>> Calls;
@@ -382,7 +382,7 @@ TEST(Outline, RunsClockwiseWithoutEmptyLines) {
   VectorCreateInstance = create;
 }
 
-TEST_F(DIBVector, FollowsTheOriginAndTheClip) {
+TEST_F(DIBVector, AppliesTheOriginAndTheClipRectangle) {
   image_->OffsetOrigin(10, 5);
   image_->SetClipRect({0, 0, 8, 8});
   VectorRenderer* renderer = image_->GetVectorEngine();
@@ -399,8 +399,8 @@ TEST_F(DIBVector, FollowsTheOriginAndTheClip) {
   }
 }
 
-/// A view's pixels come without a size: the clip rectangle alone says where they end.
-TEST_F(DIBVector, PaintsIntoBorrowedPixelsAsIntoItsOwn) {
+/// The pixels of a view come without a size. Only the clip rectangle limits the painting.
+TEST_F(DIBVector, PaintsTheSameIntoBorrowedPixels) {
   InitQuickFonts();
   const auto paint = [](TDIB& image) {
     image.OffsetOrigin(3, 4);

@@ -14,8 +14,8 @@
 #include "toolkit/look/BtnFrames.h"
 #include "toolkit/look/DispMetrics.h"
 
-// Writes a picture of everything that can be drawn, at three scales, for people to look at. Each test also checks that
-// every cell of its picture shows something.
+// Saves images of everything that can be drawn, at three scales, for visual inspection. Each test also checks that no
+// cell of its image is empty.
 
 namespace meshlo {
 namespace {
@@ -52,7 +52,7 @@ TEST_P(ContactSheet, Text) {
 TEST_P(ContactSheet, FillsAndShapes) {
   const float scale = GetParam();
   Sheet sheet("shapes", scale, 6, 110, 74, 30);
-  // Boundaries of a cell as fractions of a pixel, for what takes them.
+  // Returns the bounds of a cell, moved in by a fraction of a pixel or more.
   const auto edges = [](const TRect& r, float by) {
     return TRectF{r.Left + by, r.Top + by, r.Right - by, r.Bottom - by};
   };
@@ -231,7 +231,7 @@ TEST_P(ContactSheet, Frames) {
       info.Rect = {x - width / 2, y - height / 2, x + width / 2, y + height / 2};
       info.Metrics = &metrics;
       SetAllCorners(info.Corners, static_cast<TBtnCornerStyle>(kind));
-      // These reach over a whole side, so that opposite corners share them.
+      // Skewed corners extend over a whole side, so only two opposite corners can have them.
       if (kind >= BC_Skew_H) info.Corners[1] = info.Corners[3] = BC_Square;
       AddFrameShapePath(info, image);
       VectorRenderer* renderer = image.GetVectorEngine();
@@ -266,7 +266,7 @@ TEST_P(ContactSheet, FrameStyles) {
   };
   for (const Look& look :
        {Look{u"", bsxSingle | bsxMiter, BC_Square}, Look{u", double", bsxDouble, BC_Rounded_Medium}}) {
-    const bool vectorOnly = look.Border == bsxDouble;  // the others have one border each
+    const bool vectorOnly = look.Border == bsxDouble;  // the classic styles have only one border
     for (int style = vectorOnly ? FS_Sober : FS_Quesk3D; style <= FS_PadSplit; ++style) {
       if (style == FS_QueskFlat || style == FS_VectorTransparent) continue;
       sheet.Cell(FrameStyleNames[style] + String(look.Name), [&](TDIB& image, TRect r) {
@@ -298,7 +298,7 @@ TEST_P(ContactSheet, FrameStyles) {
   if (!defaultsExist) DefaultDispMetrics = nullptr;
 }
 
-/// The codes of a glyph file, in its order.
+/// Returns the codes of a glyph file, in the order of the file.
 std::vector<char16_t> GlyphCodes(const char* file) {
   std::ifstream lines(SourceDir() + "/bundle/artwork/Fonts/" + file);
   std::vector<char16_t> codes;
@@ -330,7 +330,7 @@ TEST_P(ContactSheet, Icons) {
   }
 }
 
-int PixelsSideBySide(const TDIB& image, const TRect& area, TPixel a, TPixel b) {
+int CountAdjacentPixels(const TDIB& image, const TRect& area, TPixel a, TPixel b) {
   int count = 0;
   for (int y = area.Top + 1; y < area.Bottom - 1; ++y) {
     for (int x = area.Left + 1; x < area.Right - 1; ++x) {
@@ -360,7 +360,8 @@ TEST_P(ContactSheet, Cursors) {
       image.DrawTextRect(*font, String(1, code), at, TextBaseline | TextNoAccelerator, 0xFF000000);
       font->SetWeight(0);
       image.DrawTextRect(*font, String(1, code), at, TextBaseline | TextNoAccelerator, 0xFFFFFFFF);
-      EXPECT_EQ(PixelsSideBySide(image, area, 0xFFFFFFFF, background), 0) << "an edge of " << ToUtf8(CodeName(code));
+      EXPECT_EQ(CountAdjacentPixels(image, area, 0xFFFFFFFF, background), 0)
+          << "no black edge around " << ToUtf8(CodeName(code));
     });
   }
 }

@@ -24,7 +24,7 @@ class Forms : public ToolkitTest {
     caption_->SetStyle(CS_SoberAlt);
     caption_->SetTextColors(0xFFFFFF, 0x909090);
     caption_->Loaded();
-    form_->ApplyStyleMetrics(fsFlat);  // with a frame of one pixel around what was there
+    form_->ApplyStyleMetrics(fsFlat);  // adds a frame of one pixel around the form
   }
   void TearDown() override {
     FreeAndNil(form_);
@@ -33,7 +33,7 @@ class Forms : public ToolkitTest {
   void Drag(TPoint from, TPoint to, std::uint64_t flags = 0) {
     Mouse(form_, MouseAction::Move, from.X, from.Y, 0, flags);
     Mouse(form_, MouseAction::Down, from.X, from.Y, 0, flags | MouseFlag::Left);
-    // The form follows, so the pointer's place in it changes.
+    // The form moves with the pointer, so the pointer's coordinates in the form change.
     const TPoint screen{form_->Left() + to.X, form_->Top() + to.Y};
     for (int i = 0; i < 3; ++i)
       Mouse(form_, MouseAction::Move, screen.X - form_->Left(), screen.Y - form_->Top(), 0, flags | MouseFlag::Left);
@@ -44,7 +44,7 @@ class Forms : public ToolkitTest {
   TNewCaption* caption_ = nullptr;
 };
 
-TEST_F(Forms, TheMouseMovesAndResizes) {
+TEST_F(Forms, CanBeMovedAndResizedWithTheMouse) {
   form_->Show();
   Settle();
   Drag({100, 10}, {101, 10});
@@ -52,12 +52,12 @@ TEST_F(Forms, TheMouseMovesAndResizes) {
   Drag({100, 10}, {140, 30});
   EXPECT_EQ(form_->BoundsRect(), (TRect{339, 219, 581, 381}));
   Drag({241, 161}, {260, 180});
-  EXPECT_EQ(form_->Width(), 242) << "its size is fixed";
+  EXPECT_EQ(form_->Width(), 242) << "the size is fixed";
 
   form_->SetSizeLimits({100, 50}, {400, 300}, {10, 1});
   form_->SetBounds(300, 200, 242, 162);
   Drag({241, 161}, {263, 190});
-  EXPECT_EQ(form_->BoundsRect(), (TRect{300, 200, 562, 391}));  // 260 in steps of 10, and the frame
+  EXPECT_EQ(form_->BoundsRect(), (TRect{300, 200, 562, 391}));  // the inner width is 260, a multiple of 10
   Drag({0, 80}, {200, 80});
   EXPECT_EQ(form_->BoundsRect(), (TRect{460, 200, 562, 391}));
 }
@@ -76,10 +76,10 @@ TEST_F(Forms, StayWithinReachAndSnapToEachOther) {
   EXPECT_EQ(form_->SnapPosition({170, 103}), (TPoint{170, 103}));
 }
 
-TEST_F(Forms, RollUpAndComeBack) {
+TEST_F(Forms, RollUpAndRestore) {
   form_->Show();
   form_->SetCaptionized(true);
-  EXPECT_EQ(form_->Height(), 162) << "nobody said how small it may be";
+  EXPECT_EQ(form_->Height(), 162) << "there is no smaller size to roll up to";
   form_->SetSizeLimits({100, 50}, {400, 300});
   form_->SetRolledUpSize({100, 20});
   form_->SetInnerBounds(300, 200, 220, 120);
@@ -92,17 +92,17 @@ TEST_F(Forms, RollUpAndComeBack) {
   form_->SetMaximized(true);
   EXPECT_EQ(form_->GetInnerBoundsState(), (TRect{300, 200, 520, 320}));
   form_->SetMaximized(false);
-  EXPECT_EQ(form_->InnerBoundsInParent(), (TRect{300, 200, 520, 320})) << "not as a stub";
+  EXPECT_EQ(form_->InnerBoundsInParent(), (TRect{300, 200, 520, 320})) << "not rolled up";
   form_->DoSetCaptionized(true, true);
   form_->SetCaptionized(false);
   EXPECT_EQ(form_->InnerBoundsInParent(), (TRect{420, 200, 640, 320}));
   form_->SetCaptionized(true);
   form_->SetBounds(Screen->WorkAreaLeft(), 200, form_->Width(), form_->Height());
   form_->DoSetCaptionized(false, true);
-  EXPECT_EQ(form_->Left(), Screen->WorkAreaLeft()) << "its title would be off the screen";
+  EXPECT_EQ(form_->Left(), Screen->WorkAreaLeft()) << "the title bar must stay on the screen";
 }
 
-TEST_F(Forms, StayWhatTheyAreWhenTheScaleChanges) {
+TEST_F(Forms, KeepTheirStateWhenTheScaleChanges) {
   form_->MakeSizable();
   auto* child = New<TQuickWinControl>(form_);
   child->SetBounds(10, 30, 50, 20);
@@ -110,12 +110,12 @@ TEST_F(Forms, StayWhatTheyAreWhenTheScaleChanges) {
   form_->Show();
   form_->SetMaximized(true);
   const TRect maximized = form_->BoundsRect();
-  EXPECT_EQ(child->Left(), 9) << "there is no frame";
+  EXPECT_EQ(child->Left(), 9) << "a maximised form has no frame";
   form_->ScaleBy(2, 1);
   EXPECT_EQ(form_->BoundsRect(), maximized);
   form_->SetMaximized(false);
   EXPECT_EQ(form_->BoundsRect(), (TRect{299, 199, 299 + 484, 199 + 324}));
-  EXPECT_EQ(caption_->Left(), 6);  // frame and distance, both doubled
+  EXPECT_EQ(caption_->Left(), 6);  // the frame and the distance from it, both doubled
   EXPECT_EQ(child->Left(), 20);
 }
 
@@ -146,7 +146,7 @@ TEST_F(Forms, FollowTheEdgesOfTheirPanel) {
   }
 }
 
-TEST_F(Forms, MeasureTheirTitleAsItIsShown) {
+TEST_F(Forms, MeasureTheAmpersandInTheirTitle) {
   const auto end = [&](StringView title) {
     form_->SetCaption(String(title));
     return caption_->GetTextRight();
@@ -154,7 +154,7 @@ TEST_F(Forms, MeasureTheirTitleAsItIsShown) {
   EXPECT_GT(end(u"Rock & Roll"), end(u"Rock  Roll") + 3);
 }
 
-TEST_F(Forms, OfAPlainKindMoveByTheirTitleBar) {
+TEST_F(Forms, PlainFormsMoveByTheirTitleBar) {
   Owned<TWPForm> plain(NewBy<TWPForm>(&TWPForm::CreateNew, nullptr));
   plain->SetBounds(300, 200, 200, 100);
   New<TNewCaption>(plain.get())->SetParent(plain.get());
@@ -167,7 +167,7 @@ TEST_F(Forms, OfAPlainKindMoveByTheirTitleBar) {
   Mouse(plain.get(), MouseAction::Up, 50, 10);
 }
 
-TEST_F(Forms, OfAPlainKindResizeByTheirFrameAndLightTheirTitle) {
+TEST_F(Forms, PlainFormsResizeByTheirFrameAndHighlightTheirTitle) {
   Owned<TWPForm> plain(NewBy<TWPForm>(&TWPForm::CreateNew, nullptr));
   plain->SetBounds(300, 200, 200, 100);
   plain->UpdateFrameMargins({4, 4, 4, 4}, {});
@@ -205,7 +205,7 @@ TEST_F(Forms, OfAPlainKindResizeByTheirFrameAndLightTheirTitle) {
   EXPECT_EQ(plain->BoundsRect(), (TRect{before.Left, before.Top, before.Right + 30, before.Bottom}));
 }
 
-TEST_F(Forms, HaveADimTitleUntilTheyAreActive) {
+TEST_F(Forms, DimTheirTitleUntilTheyAreActive) {
   caption_->SetStyle(CS_Sober);
   form_->Show();
   EXPECT_EQ(caption_->Opacity, 128 + std::lround(128 * form_->ActiveLevel()));  // 128 unless the machine is busy
@@ -229,7 +229,7 @@ TEST_F(Forms, DarkenTheirFrameWhenTheMouseLeaves) {
   EXPECT_TRUE(RunUntil([&] { return frame() == dark; }));
 }
 
-TEST_F(Forms, InAPanelBecomeActiveWhenTheyAreClicked) {
+TEST_F(Forms, ChildFormsBecomeActiveWhenClicked) {
   std::array<TChildVectorForm*, 2> forms{};
   for (int i = 0; i < 2; ++i) {
     auto* form = NewBy<TChildVectorForm>(&TChildVectorForm::CreateNew, Host);
@@ -247,7 +247,7 @@ TEST_F(Forms, InAPanelBecomeActiveWhenTheyAreClicked) {
   }
 }
 
-TEST_F(Forms, LookAsTheyShould) {
+TEST_F(Forms, PaintTheirFrameAndTitle) {
   form_->MakeSizable();
   form_->Show();
   Mouse(form_, MouseAction::Move, 239, 159);

@@ -15,7 +15,7 @@ namespace {
 constexpr TPixel Red = 0xFFFF0000;
 bool freed = false;
 
-/// A frame in its bounds.
+/// Draws a frame along its bounds.
 template <class Base>
 class TFrame : public Base {
  public:
@@ -42,7 +42,7 @@ class Layered : public ToolkitTest {
     freed = false;
     control_ = New<TFloating>(Form);
   }
-  /// The window that shows the picture.
+  /// Returns the window that shows the image.
   static TCustomWPForm* WindowOf(TComponent* control) {
     return dynamic_cast<TCustomWPForm*>(control->Components().front());
   }
@@ -59,14 +59,14 @@ TEST_F(Layered, FloatsAboveEverything) {
   control_->StartRendering();
   Settle();
   TCustomWPForm* window = WindowOf(control_);
-  EXPECT_EQ(window->BoundsRect(), (TRect{-40, 30, 60, 80})) << "it may leave the screen";
+  EXPECT_EQ(window->BoundsRect(), (TRect{-40, 30, 60, 80})) << "the window may leave the screen";
   EXPECT_EQ(window->AlphaBlendValue(), 100);
   EXPECT_FALSE(window->Active());
   const auto shown = TDIB::CreateDIB(100, 50);
   shown->FillRectAlpha(shown->BoundsRect(), 0xFFFFFFFF);
   PaintHostToDIB(window, *shown, 0, 0);
   EXPECT_EQ(shown->GetPixel(1, 1), Red);
-  EXPECT_EQ(shown->GetPixel(50, 25), 0u) << "what lies beneath shows through";
+  EXPECT_EQ(shown->GetPixel(50, 25), 0u) << "transparent inside the frame";
 
   control_->SetBoundsRect({20, 30, 10, 5});
   EXPECT_EQ(control_->Bounds(), (TRect{20, 30, 21, 31}));
@@ -81,7 +81,7 @@ TEST_F(Layered, FloatsAboveEverything) {
   EXPECT_EQ(control_->Bounds().Top, GetCursorPos().Y + 9);
 }
 
-TEST_F(Layered, ClosesFromTheRunLoop) {
+TEST_F(Layered, ClosesFromTheMainLoop) {
   control_->StartRendering();
   control_->Close();
   control_->Close();
@@ -97,14 +97,14 @@ TEST_F(Layered, ClosesFromTheRunLoop) {
   Settle();
 }
 
-TEST_F(Layered, FadesFromWhereItIs) {
+TEST_F(Layered, FadesFromTheCurrentState) {
   control_->SetVisible_Anim(true);
   EXPECT_EQ(control_->FadePos(), 1);
   control_->StartRendering();
   for (int i = 0; i < 2; ++i) control_->AdvanceFade(16);
   EXPECT_FLOAT_EQ(control_->FadePos(), 0.84f);
   control_->AdvanceFade(0);
-  EXPECT_FLOAT_EQ(control_->FadePos(), 0.835f) << "time never stands still";
+  EXPECT_FLOAT_EQ(control_->FadePos(), 0.835f) << "a step takes at least 1 ms";
   control_->SetVisible_Anim(false);
   control_->AdvanceFade(2);
   EXPECT_FLOAT_EQ(control_->FadePos(), 0.84f);
@@ -115,20 +115,20 @@ TEST_F(Layered, FadesFromWhereItIs) {
   control_->SetVisible_Anim(false);
   control_->AdvanceFade(100);
   EXPECT_FLOAT_EQ(control_->FadePos(), 0.5f);
-  EXPECT_TRUE(RunUntil([] { return freed; })) << "the timer takes it to its end";
+  EXPECT_TRUE(RunUntil([] { return freed; })) << "the timer completes the effect";
 }
 
-TEST_F(Layered, StaysAsLongAsItMayNotClose) {
+TEST_F(Layered, StaysUntilItMayClose) {
   class TKept : public TFloating {
    public:
-    int Asked = 0;
-    bool RequestClose() override { return ++Asked > 2; }
+    int Requests = 0;
+    bool RequestClose() override { return ++Requests > 2; }
   };
   auto* kept = New<TKept>(Form);
   kept->StartRendering();
   kept->SetVisible_Anim(false);
   for (int i = 0; i < 5; ++i) kept->AdvanceFade(400);
-  EXPECT_EQ(kept->Asked, 3);
+  EXPECT_EQ(kept->Requests, 3);
   EXPECT_EQ(kept->FadePos(), 1);
   kept->SetVisible_Anim(true);
   kept->AdvanceFade(200);
@@ -136,10 +136,10 @@ TEST_F(Layered, StaysAsLongAsItMayNotClose) {
   EXPECT_FALSE(freed);
 }
 
-/// With nobody who mixes the pixels of its windows.
+/// On a display without a compositor.
 using DisplayedLayer = Displayed<Layered>;
 
-TEST_F(DisplayedLayer, HasHolesWithoutACompositor) {
+TEST_F(DisplayedLayer, IsTransparentWithoutACompositor) {
   ASSERT_TRUE(RunUntil([] { return ScreenPixel(200, 150) != 0; }));
   const std::uint32_t red = Red & 0xFFFFFF, form = ScreenPixel(200, 150);
   control_->StartRendering();
@@ -149,13 +149,13 @@ TEST_F(DisplayedLayer, HasHolesWithoutACompositor) {
     EXPECT_TRUE(RunUntil([=] { return ScreenPixel(left, 150) == red; }));
     EXPECT_TRUE(RunUntil([=] { return ScreenPixel(left + 40, 150) == form; }));
   }
-  EXPECT_TRUE(RunUntil([=] { return ScreenPixel(160, 150) == form; })) << "it has moved on";
+  EXPECT_TRUE(RunUntil([=] { return ScreenPixel(160, 150) == form; })) << "the image has moved away";
 }
 
-/// Each effect on its way, to look at.
+/// Saves images of each effect at several stages, for visual inspection.
 class LayeredPictures : public Layered, public ::testing::WithParamInterface<float> {};
 
-TEST_P(LayeredPictures, OfTheEffects) {
+TEST_P(LayeredPictures, Effects) {
   class TCard : public TFrame<TThreadedLayeredControlEx> {
    public:
     float Scale = 1;
@@ -172,18 +172,18 @@ TEST_P(LayeredPictures, OfTheEffects) {
     }
   };
   constexpr const char16_t* names[] = {u"Fade", u"Zoom", u"ZoomSteep", u"TiltTop", u"TiltBottom"};
-  constexpr float ways[] = {0, 0.1f, 0.25f, 0.5f, 0.75f, 0.95f};
+  constexpr float stages[] = {0, 0.1f, 0.25f, 0.5f, 0.75f, 0.95f};
   Sheet sheet("layer-effects", GetParam(), 1, 6 * 150 + 12, 80, std::size(names));
   for (int style = 0; style < 5; ++style) {
     sheet.Cell(names[style], [&](TDIB& image, TRect area) {
       int x = area.Left;
-      for (const float way : ways) {
+      for (const float stage : stages) {
         auto* card = New<TCard>(Form);
         card->Scale = GetParam();
         card->AnimStyle = static_cast<TLayerEffect>(style);
         card->SetBoundsRect({0, 0, sheet.S(140), sheet.S(50)});
         card->SetVisible_Anim(false);
-        card->AdvanceFade(400 * way);
+        card->AdvanceFade(400 * stage);
         card->Redraw();
         card->Layer().DrawDIBAlpha(image, x, area.Top, card->Layer().BoundsRect(), 256);
         card->Free();

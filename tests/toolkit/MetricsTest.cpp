@@ -41,7 +41,7 @@ TEST(DispMetrics, RoundsLengthsDown) {
   EXPECT_EQ(ScaledTwoPixels, 3);
 }
 
-TEST(DispMetrics, LinesFollowTheScaleWhenAsked) {
+TEST(DispMetrics, LinesFollowTheScaleIfTheFlagIsSet) {
   for (const auto& [flags, width] : {std::pair{0, 1}, std::pair{1, 2}}) {
     PPIFlags = flags;
     TDispMetrics metrics;
@@ -64,7 +64,7 @@ TEST(AnimationTimer, SmoothingReachesOnePercentInTime) {
   EXPECT_FALSE(RemoveAnimationsOf(this));
 }
 
-/// With the bridge, on its platform without a display.
+/// Starts the window framework on the platform without a display.
 class WithScreen : public testing::Test {
  protected:
   static void SetUpTestSuite() { ASSERT_TRUE(StartSignalLibrary() && StartWindowFramework() && StartLook()); }
@@ -74,16 +74,16 @@ class WithScreen : public testing::Test {
   }
 };
 
-TEST_F(WithScreen, AnAnimationThatFailsGoesOn) {
+TEST_F(WithScreen, FailingAnimationsKeepRunning) {
   struct Failing {
     int Calls = 0, Reports = 0;
     static void Step(void* self) {
       ++static_cast<Failing*>(self)->Calls;
       throw Exception("no");
     }
-    void Hear(TObject*, const Exception&) { ++Reports; }
+    void CountReport(TObject*, const Exception&) { ++Reports; }
   } failing;
-  Application->OnException = On<&Failing::Hear>(&failing);
+  Application->OnException = On<&Failing::CountReport>(&failing);
   EXPECT_TRUE(RegisterAnimation(Failing::Step, &failing));
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
   while (failing.Calls < 3 && std::chrono::steady_clock::now() < end) Application->ProcessMessages();
@@ -93,7 +93,7 @@ TEST_F(WithScreen, AnAnimationThatFailsGoesOn) {
   Application->OnException = nullptr;
 }
 
-TEST_F(WithScreen, ScaleLeavesRoomForTheInterface) {
+TEST_F(WithScreen, LimitsTheScaleToTheDesktop) {
   const int limit = Screen->DesktopRect().Height() * 96 / 512;
   ApplyGUIScale(1000, 0, 0, 150, 0);
   TDispMetrics expected;
@@ -105,7 +105,7 @@ TEST_F(WithScreen, ScaleLeavesRoomForTheInterface) {
   EXPECT_EQ(DefaultDispMetrics->Scale, 1);
 }
 
-TEST_F(WithScreen, CursorsAreInstalledUnderTheirIds) {
+TEST_F(WithScreen, RegistersCursorsByTheirIds) {
   const BridgeHandle hand = Screen->GetCursors(-21), pointer = Screen->GetCursors(0);
   EXPECT_NE(hand, nullptr);
   EXPECT_NE(hand, pointer);
@@ -118,7 +118,7 @@ TEST_F(WithScreen, CursorsAreInstalledUnderTheirIds) {
   SetInputDeviceType(0);
 }
 
-TEST_F(WithScreen, AnArrowWaitsWhereMuchMoves) {
+TEST_F(WithScreen, KeepsTheArrowCursorWithFancyAnimations) {
   for (const auto& [level, cursor] : {std::pair{2, 213}, std::pair{3, int{crArrow}}}) {
     const During fancy(FancyAnimationsLevel, level);
     BeginWaitCursor();
@@ -127,7 +127,7 @@ TEST_F(WithScreen, AnArrowWaitsWhereMuchMoves) {
   }
 }
 
-TEST_F(WithScreen, PicturesTravelOverTheClipboard) {
+TEST_F(WithScreen, CopiesImagesThroughTheClipboard) {
   auto image = TDIB::CreateDIB(7, 3);
   image->FillRectAlpha(image->BoundsRect(), 0xFF123456);
   ASSERT_TRUE(image->CopyToClipboard());

@@ -31,7 +31,7 @@ class TStripes : public TQuickGraphicControl {
 };
 MESHLO_DEFINE_CLASS(TStripes)
 
-/// Copies what the window shows while it is painted.
+/// Copies the part of the window above it while it is painted.
 class TProbe : public TQuickGraphicControl {
   MESHLO_CLASS(TProbe, TQuickGraphicControl)
  public:
@@ -73,7 +73,7 @@ class Panel : public ToolkitTest {
     panel->SetScrollOptions(options);
     return panel;
   }
-  static bool Rests(TVectorPanel* panel) {
+  static bool ComesToRest(TVectorPanel* panel) {
     return RunUntil([=] {
       return (!panel->ScrollBar(HorizontalAxis) || panel->HPos() == panel->ScrollBar(HorizontalAxis)->Position()) &&
              (!panel->ScrollBar(VerticalAxis) || panel->VPos() == panel->ScrollBar(VerticalAxis)->Position());
@@ -83,7 +83,7 @@ class Panel : public ToolkitTest {
 
 }  // namespace
 
-TEST_F(Panel, ScrollBarsComeWithTheContent) {
+TEST_F(Panel, HasScrollBarsWhileTheContentHasASize) {
   struct Case {
     int HMax, VMax, HRange, VRange;  // -1 for no bar
     bool HVisible, VVisible;
@@ -112,7 +112,7 @@ TEST_F(Panel, ScrollBarsComeWithTheContent) {
 TEST_F(Panel, TheWindowShowsTheScrolledContent) {
   auto* probe = Add<TProbe>({0, 190, 10, 200});
   const auto compare = [&](const char* when) {
-    for (int i = 0; i < 2; ++i) {  // what was to be painted before, then the probe after it
+    for (int i = 0; i < 2; ++i) {  // the first pass paints what was still pending, the second pass the probe after it
       probe->Pixels.clear();
       probe->Invalidate();
       ASSERT_TRUE(RunUntil([=] { return !probe->Pixels.empty(); }));
@@ -147,21 +147,21 @@ TEST_F(Panel, TheWindowShowsTheScrolledContent) {
         panel->SetScrollMax(VerticalAxis, 320);
         Settle();
         panel->ScrollToXY(40, 70);
-        ASSERT_TRUE(Rests(panel));
+        ASSERT_TRUE(ComesToRest(panel));
         EXPECT_EQ(stripes->BoundsRect(), (TRect{-20, -30, 260, 230}));
         compare("scrolled");
         for (const int position : {60, 75, -30, 0}) {
           panel->ScrollTo(VerticalAxis, position, 0);
-          compare("moved at once");
+          compare("moved without a glide");
         }
         EXPECT_EQ(stripes->Top(), 40);
         panel->ScrollTo(VerticalAxis, 60, 0);
         panel->ScrollTo(VerticalAxis, 0, smAnimate);
         ASSERT_GT(panel->VPos(), 0);
         panel->SetScrollMax(HorizontalAxis, 0);
-        panel->SetScrollMax(VerticalAxis, 0);  // all of it fits now, while it glides back
-        compare("on the way back");
-        ASSERT_TRUE(Rests(panel));
+        panel->SetScrollMax(VerticalAxis, 0);  // all content fits now, but still glides back
+        compare("gliding back");
+        ASSERT_TRUE(ComesToRest(panel));
         compare("back");
         panel->Free();
         behind->Free();
@@ -189,21 +189,21 @@ TEST_F(Panel, ContentIsAsLargeAsItsChildren) {
   EXPECT_EQ(list->BoundsRect(), (TRect{0, panel->CaptionRect().Bottom, 183, 100})) << "it leaves room for the bar";
 }
 
-TEST_F(Panel, AnEmptyOneThatFitsItsContentHasNoScrollBar) {
+TEST_F(Panel, HasNoScrollBarWithoutContent) {
   auto* panel = AddPanel({10, 10, 210, 110}, sbScrollChildren | sbAutoHMax | sbAutoVMax);
   panel->SetScrollMax(VerticalAxis, 300);
   EXPECT_EQ(panel->ScrollBar(VerticalAxis), nullptr);
   EXPECT_EQ(panel->VMax(), -1);
 }
 
-TEST_F(Panel, BeginsWhereItsDefinitionSays) {
+TEST_F(Panel, StartsAtThePositionInItsFormDefinition) {
   auto* panel = Add<TScrolledPanel>({10, 10, 210, 110});
   LoadForm(*panel, TVectorPanel::Info);
   EXPECT_EQ(panel->VPos(), 120);
   EXPECT_EQ(panel->ScrollBar(VerticalAxis)->Position(), 120);
 }
 
-TEST_F(Panel, MayBeFreedByItsOwnHandlers) {
+TEST_F(Panel, CanBeFreedByItsHandlers) {
   struct Freer {
     void Free(TObject* panel) { panel->Free(); }
   } freer;
@@ -231,7 +231,7 @@ TEST_F(Panel, MayBeFreedByItsOwnHandlers) {
   EXPECT_EQ(Host->ControlCount(), 0);
 }
 
-TEST_F(Panel, MayFreeItsSiblingsAsTheyCollapse) {
+TEST_F(Panel, SiblingsCanBeFreedWhileTheyCollapse) {
   struct Freer {
     std::vector<TVectorPanel*> Victims;
     void Free(TObject*) {
@@ -252,7 +252,7 @@ TEST_F(Panel, MayFreeItsSiblingsAsTheyCollapse) {
   EXPECT_EQ(Host->ControlCount(), 2);
 }
 
-TEST_F(Panel, PaintsNewTextsOfItsCaption) {
+TEST_F(Panel, RepaintsTheCaptionWhenItsTextsChange) {
   auto* panel = AddPanel({0, 0, 300, 200}, sbFullCaption);
   panel->SetCaption(u"First");
   panel->SetBadge(u"1");
@@ -265,7 +265,7 @@ TEST_F(Panel, PaintsNewTextsOfItsCaption) {
   EXPECT_TRUE(ShowsNothingStale());
 }
 
-TEST_F(Panel, ShowsARectangleOfTheContent) {
+TEST_F(Panel, ScrollsARectangleIntoView) {
   auto* panel = AddPanel({0, 0, 200, 100});
   panel->SetScrollerStyle(ssSimpleOpaque);
   panel->SetScrollMax(VerticalAxis, 1000);
@@ -279,7 +279,7 @@ TEST_F(Panel, ShowsARectangleOfTheContent) {
   }
 }
 
-TEST_F(Panel, MouseAndWheelScroll) {
+TEST_F(Panel, ScrollsWithTheMouseAndTheWheel) {
   auto* panel = AddPanel({0, 0, 200, 100}, sbScrollChildren | sbPan);
   panel->SetScrollMax(HorizontalAxis, 1000);
   panel->SetScrollMax(VerticalAxis, 1000);
@@ -291,26 +291,26 @@ TEST_F(Panel, MouseAndWheelScroll) {
   EXPECT_EQ(position(), (TPoint{0, 32}));
   EXPECT_TRUE(wheel(ssAlt));
   EXPECT_EQ(position(), (TPoint{32, 32}));
-  ASSERT_TRUE(Rests(panel));
+  ASSERT_TRUE(ComesToRest(panel));
 
   Mouse(Form, MouseAction::Down, 100, 50, 2, MouseFlag::Middle);
   Mouse(Form, MouseAction::Move, 90, 10, 0, MouseFlag::Middle);
-  EXPECT_EQ(position(), (TPoint{42, 72})) << "the content goes with the mouse";
+  EXPECT_EQ(position(), (TPoint{42, 72})) << "the content follows the mouse";
   Mouse(Form, MouseAction::Up, 90, 10, 2);
   Mouse(Form, MouseAction::Move, 50, 10);
   EXPECT_EQ(position(), (TPoint{42, 72}));
 
   Mouse(Form, MouseAction::Down, 100, 50, 2, MouseFlag::Middle);
-  MouseOwner::Cancel();  // as a dialog does that opens meanwhile
+  MouseOwner::Cancel();  // as when a dialog opens during the drag
   Mouse(Form, MouseAction::Move, 80, 10);
-  EXPECT_EQ(position(), (TPoint{42, 72})) << "the release went elsewhere";
+  EXPECT_EQ(position(), (TPoint{42, 72})) << "the drag has ended";
 
   panel->SetScrollMax(HorizontalAxis, 10);
   panel->SetScrollMax(VerticalAxis, 10);
-  EXPECT_FALSE(wheel(0)) << "what lies around it can scroll instead";
+  EXPECT_FALSE(wheel(0)) << "a control around the panel can scroll instead";
 }
 
-TEST_F(Panel, MayBeFreedByWhoeverHearsOfItsSize) {
+TEST_F(Panel, CanBeFreedInOnResize) {
   struct Killer {
     void Free(TObject* sender) { sender->Free(); }
   } killer;
@@ -321,7 +321,7 @@ TEST_F(Panel, MayBeFreedByWhoeverHearsOfItsSize) {
   EXPECT_FALSE(watch);
 }
 
-TEST_F(Panel, MayFreeTheChildThatChangesItsSize) {
+TEST_F(Panel, ChildrenCanBeFreedWhenTheirSizeChanges) {
   struct Killer {
     TControl* Victim;
     void Free(TObject*) {
@@ -357,7 +357,7 @@ TEST_F(Panel, PagesAreAsLongAsTheView) {
   EXPECT_EQ(bar->Position(), 200);
 }
 
-TEST_F(Panel, ChildrenRestWhileItScrolls) {
+TEST_F(Panel, DisablesItsChildrenWhileScrolling) {
   auto* panel = AddPanel({0, 0, 200, 100}, sbScrollChildren | sbDisableChildrenOnScroll);
   auto *child = Add<TStripes>({0, 0, 50, 50}, panel), *freed = Add<TStripes>({0, 0, 50, 50}, panel);
   panel->SetScrollMax(VerticalAxis, 400);
@@ -381,11 +381,11 @@ TEST_F(Panel, CollapsesToItsCaption) {
   ASSERT_TRUE(settled(first, caption - 1));
   EXPECT_TRUE(first->Collapsed());
   const int slid = caption - 1;
-  EXPECT_EQ(child->BoundsRect(), (TRect{10, 40 - slid, 100, 90 - slid})) << "it has gone under the caption";
-  EXPECT_EQ(first->CaptionRect().Right, first->Width() + 1) << "the tab is a bar now";
+  EXPECT_EQ(child->BoundsRect(), (TRect{10, 40 - slid, 100, 90 - slid})) << "the child has moved under the caption";
+  EXPECT_EQ(first->CaptionRect().Right, first->Width() + 1) << "the tab has become a full bar";
   first->SetWidth(120);
   EXPECT_EQ(child->Width(), 80);
-  Click(Form, 20, 20);  // anywhere on it
+  Click(Form, 20, 20);  // anywhere on the caption
   ASSERT_TRUE(settled(first, 100));
   EXPECT_EQ(child->BoundsRect(), (TRect{10, 40, 90, 90}));
   ASSERT_TRUE(settled(second, caption - 1)) << "only one is open";
@@ -411,7 +411,7 @@ TEST_F(Panel, ScalesWithItsContent) {
   EXPECT_EQ(panel->ScrollBar(VerticalAxis)->Width(), 25);
 }
 
-TEST_F(Panel, AGlassFormIsDarkenedAsAWhole) {
+TEST_F(Panel, GlassFormsAreDarkenedCompletely) {
   auto* form = NewBy<TBaseGlassForm>(&TBaseGlassForm::CreateNew, nullptr);
   form->SetColor(0x604020);
   form->Brightness = 0.5f;

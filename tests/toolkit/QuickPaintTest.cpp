@@ -19,7 +19,7 @@ namespace {
 
 constexpr TPixel Red = 0xFFFF0000, Green = 0xFF00FF00, Blue = 0xFF0000FF;
 
-/// Fills itself with a colour and remembers which part of it was asked for.
+/// Fills itself with a colour, and records which parts it was told to paint.
 template <class Base>
 class TFilled : public Base {
  public:
@@ -50,7 +50,7 @@ MESHLO_DEFINE_CLASS(TBox)
 
 using QuickPaint = ToolkitTest;
 
-TEST_F(QuickPaint, OnlyWhatIsSeenIsPainted) {
+TEST_F(QuickPaint, PaintsOnlyVisibleParts) {
   auto* back = Add<TTile>({0, 0, 40, 40});
   auto* hidden = Add<TTile>({10, 10, 30, 30});
   auto* front = Add<TTile>({5, 5, 35, 40});
@@ -77,7 +77,7 @@ TEST_F(QuickPaint, OnlyWhatIsSeenIsPainted) {
   EXPECT_FALSE(hidden->Painted.empty());
 }
 
-TEST_F(QuickPaint, FollowsMovesOrderAndVisibility) {
+TEST_F(QuickPaint, RepaintsAfterChangesOfPositionOrderAndVisibility) {
   auto* first = Add<TTile>({0, 0, 40, 40});
   auto* second = Add<TTile>({20, 0, 60, 40});
   second->Fill = Green;
@@ -93,7 +93,7 @@ TEST_F(QuickPaint, FollowsMovesOrderAndVisibility) {
   EXPECT_EQ(PixelAt(110, 5), 0u);
 }
 
-TEST_F(QuickPaint, TranslucentControlsMixWithWhatLiesBeneath) {
+TEST_F(QuickPaint, BlendsTranslucentControlsWithTheBackground) {
   Add<TTile>({0, 0, 40, 40});
   auto* box = Add<TBox>({0, 0, 20, 20});
   box->Fill = Blue;
@@ -108,7 +108,7 @@ TEST_F(QuickPaint, TranslucentControlsMixWithWhatLiesBeneath) {
 
 TEST_F(QuickPaint, ContainersPaintTheirChildrenInTheirHost) {
   auto* box = Add<TBox>({10, 10, 60, 60});
-  auto* tile = Add<TTile>({40, 40, 80, 80}, box);  // reaches beyond the box
+  auto* tile = Add<TTile>({40, 40, 80, 80}, box);  // extends beyond the box
   tile->Fill = Green;
   EXPECT_EQ(PixelAt(20, 20), Red);
   EXPECT_EQ(PixelAt(55, 55), Green);
@@ -130,7 +130,7 @@ TEST_F(QuickPaint, ContainersPaintTheirChildrenInTheirHost) {
   EXPECT_EQ(tile->Clicks, 1);
 }
 
-TEST_F(QuickPaint, ScrollingPaintsWhatItUncovers) {
+TEST_F(QuickPaint, ScrollingRepaintsOnlyTheUncoveredPart) {
   auto* box = Add<TBox>({0, 0, 60, 60});
   auto* tile = Add<TTile>({0, 0, 60, 100}, box);
   const auto painted = [&] { return !tile->Painted.empty(); };
@@ -157,7 +157,7 @@ TEST_F(QuickPaint, HotRectGrowsWithTheMarginsAndTheScale) {
   EXPECT_EQ(tile->HotRect(), (TRect{-4, -6, 88, 50}));
 }
 
-TEST_F(QuickPaint, ControlsMayBeFreedByWhoeverHearsOfTheirSize) {
+TEST_F(QuickPaint, ControlsCanBeFreedInOnResize) {
   struct Freer {
     void Free(TObject* control) { control->Free(); }
   } freer;
@@ -186,7 +186,7 @@ TEST_F(QuickPaint, DisabledControlsFade) {
   EXPECT_EQ(tile->Opacity, 256);
 }
 
-TEST_F(QuickPaint, NothingStaleRemains) {
+TEST_F(QuickPaint, LeavesNoStalePixels) {
   std::mt19937 random(1);
   const auto upTo = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
   std::vector<TWinControl*> boxes{Add<TBox>({0, 0, 200, 100})};
@@ -217,7 +217,7 @@ TEST_F(QuickPaint, NothingStaleRemains) {
   }
 }
 
-/// Each repaint starts from what lies behind them.
+/// Each repaint must start with the background behind the corners.
 TEST_F(QuickPaint, RoundCornersStayClean) {
   auto* ground = Add<TBox>({0, 0, 200, 100});
   auto* label = Add<TQuickLabel>({10, 10, 70, 30}, ground);

@@ -35,7 +35,7 @@ TEST_P(ScrollerPictures, Kinds) {
     double Position;
     TBtnFrameStyle Buttons;
     TQuickScrollerStyle Style;
-    int Mouse;  // where it is along the bar; -1 for nowhere
+    int Mouse;  // position along the bar; -1 if the mouse is elsewhere
     bool Pressed;
   };
   constexpr TNumBarOptions plain = nbSlideKnob, one = nbSlideKnob | nb1To1KnobWidth;

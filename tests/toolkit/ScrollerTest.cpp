@@ -21,7 +21,7 @@ namespace {
 
 class Scroller : public ToolkitTest {
  protected:
-  static constexpr int y = 8;  // inside of all bars here
+  static constexpr int y = 8;  // inside all bars of these tests
 
   void SetUp() override {
     ToolkitTest::SetUp();
@@ -29,7 +29,7 @@ class Scroller : public ToolkitTest {
     Host->SetBounds(0, 0, 300, 200);
   }
 
-  /// 200 pixels long with arrows of 20; the knob is 60 long and a unit is a pixel.
+  /// Adds a bar that is 200 pixels long, with arrows of 20 pixels and a knob of 60. One unit is one pixel.
   template <class T = TQuickScroller>
   T* AddBar(TNumBarOptions options = nbSlideKnob) {
     auto* bar = Add<T>({0, 0, 200, 17});
@@ -69,7 +69,7 @@ TEST_F(Scroller, KeepsItsPositionInTheRange) {
     TQuickScroller* bar = AddBar(options);
     bar->MoveToPos(true, 0, position);
     EXPECT_EQ(bar->Position(), result);
-    EXPECT_EQ(Changes.size(), result != 0) << "only real changes are told";
+    EXPECT_EQ(Changes.size(), result != 0) << "only real changes are reported";
     bar->Free();
   }
   TQuickScroller* bar = AddBar();
@@ -88,7 +88,7 @@ TEST_F(Scroller, TheKnobFollowsTheMouse) {
   TQuickScroller* bar = AddBar();
   bar->SetPosition(33.25);
   Press(60);  // on the knob, which begins at 54
-  EXPECT_EQ(bar->Position(), 33.25) << "taking hold of it does not move it";
+  EXPECT_EQ(bar->Position(), 33.25) << "pressing the knob does not move it";
   Drag(70);
   EXPECT_EQ(bar->Position(), 43.25);
   Drag(500);
@@ -100,7 +100,7 @@ TEST_F(Scroller, TheKnobFollowsTheMouse) {
   Drag(90);
   EXPECT_EQ(bar->Position(), 33.25);
 
-  Press(150);  // beside it: its middle comes to the mouse
+  Press(150);  // beside the knob, whose centre jumps to the mouse
   Release(150);
   EXPECT_EQ(bar->Position(), 100);
   bar->SetOptions(bar->Options() | nbSlideKnobOnly);
@@ -153,7 +153,7 @@ TEST_F(Scroller, TheWheelStepsByLines) {
   const Case cases[] = {
       {4, 0, {-WheelNotch}, 54},       {4, 0, {WheelNotch / 4}, 49},
       {4, ssDouble, {WheelNotch}, 54}, {4, 0, {-10, -10, -10, -10, -10, -10}, 52},  // a touch pad
-      {10, 0, {-5 * WheelNotch}, 60},                                               // few lines: one for each turn
+      {10, 0, {-5 * WheelNotch}, 60},                                               // few lines: only one per event
       {10, 0, {-20, -20, -20}, 60},    {10, 0, {-20, -20, 20}, 50},
   };
   for (const Case& c : cases) {
@@ -166,7 +166,7 @@ TEST_F(Scroller, TheWheelStepsByLines) {
   }
 }
 
-TEST_F(Scroller, KeysMoveIt) {
+TEST_F(Scroller, MovesWithTheKeyboard) {
   TQuickScroller* bar = AddBar(nbElastic | nbAutoElastic);
   bar->SetMinMax(0, 100);
   bar->LineSize = 3;
@@ -199,7 +199,7 @@ TEST_F(Scroller, GlidesToItsPosition) {
     EXPECT_EQ(bar->Position(), 100);
     EXPECT_LT(bar->GetElasticPosition(), 50);
     EXPECT_TRUE(RunUntil([&] { return bar->GetElasticPosition() == 100; }));
-    return Changes.size() > 5;  // a busy machine can show fewer steps: it glides again then
+    return Changes.size() > 5;  // a busy machine may show fewer steps; then try again
   }));
   EXPECT_TRUE(std::ranges::is_sorted(Changes));
   EXPECT_EQ(Changes.back(), 100);
@@ -207,7 +207,7 @@ TEST_F(Scroller, GlidesToItsPosition) {
   bar->MoveToPos(true, smAnimate, 0);
   Changes.clear();
   bar->SetSmoothingTime(0);
-  EXPECT_THAT(Changes, ElementsAre(0)) << "it is there at once";
+  EXPECT_THAT(Changes, ElementsAre(0)) << "the bar arrives immediately";
 }
 
 TEST_F(Scroller, CoastsAfterAFlick) {
@@ -230,16 +230,16 @@ TEST_F(Scroller, CoastsAfterAFlick) {
       return std::exchange(last, bar->Position()) == bar->Position();
     });
   };
-  // A busy machine can make the hand look slow: it tries again then.
+  // On a busy machine, the flick may be too slow. Then try again.
   ASSERT_TRUE(RunUntil([&] {
     flick(0);
     return rest() && bar->Position() > 20410;
   }));
-  EXPECT_LT(bar->Position(), 20700);  // at most 4 units in a millisecond, for 300 / 4.6 of them
+  EXPECT_LT(bar->Position(), 20700);  // at most 4 units per millisecond, for 300 / 4.6 milliseconds
 
   flick(300);
   ASSERT_TRUE(rest());
-  EXPECT_LT(bar->Position(), 20410) << "the hand had stopped";
+  EXPECT_LT(bar->Position(), 20410) << "the mouse had stopped";
 
   bar->SetOptions(bar->Options() | nbSnapToPage);
   flick(0);
@@ -269,7 +269,7 @@ TEST_F(Scroller, StretchesAndSpringsBack) {
 
 TEST_F(Scroller, TheEndsOfASelectionCanBeDragged) {
   TQuickScroller* bar = AddBar(nbCanSelect | nbSlideKnob | nbHideArrows);
-  bar->SetRange(0, 198, 10);  // a unit for each pixel, from the first one behind the border
+  bar->SetRange(0, 198, 10);  // one unit per pixel, starting after the border
   bar->SetSelection(false, 0, 50, 100);
   const auto selection = [&] { return std::pair(bar->Position(), bar->SelLength()); };
   const auto drag = [&](int from, int to, std::uint64_t flags = 0) {
@@ -279,14 +279,14 @@ TEST_F(Scroller, TheEndsOfASelectionCanBeDragged) {
     return selection();
   };
   EXPECT_EQ(drag(75, 85), std::pair(60., 50.));
-  EXPECT_EQ(drag(62, 52), std::pair(50., 60.)) << "its start";
-  EXPECT_EQ(drag(109, 129), std::pair(50., 80.)) << "its end";
-  EXPECT_EQ(drag(129, 20), std::pair(50., 10.)) << "not shorter than allowed";
-  EXPECT_EQ(drag(121, 141, MouseFlag::Command), std::pair(120., 20.)) << "a new one";
+  EXPECT_EQ(drag(62, 52), std::pair(50., 60.)) << "the start is dragged";
+  EXPECT_EQ(drag(109, 129), std::pair(50., 80.)) << "the end is dragged";
+  EXPECT_EQ(drag(129, 20), std::pair(50., 10.)) << "the minimum length";
+  EXPECT_EQ(drag(121, 141, MouseFlag::Command), std::pair(120., 20.)) << "a new selection";
   EXPECT_EQ(drag(130, 400), std::pair(178., 20.));
 }
 
-TEST_F(Scroller, ADragWithAHiddenPointerHasNoEnd) {
+TEST_F(Scroller, DragsWithAHiddenPointerAreNotLimited) {
   TQuickScroller *bar = AddBar(), *linked = AddBar();
   linked->SetBounds(0, 50, 17, 150);
   linked->SetOrientation(trVertical);
@@ -295,13 +295,13 @@ TEST_F(Scroller, ADragWithAHiddenPointerHasNoEnd) {
   const auto drag = [&](int toX, int toY) { Mouse(Form, MouseAction::Move, toX, toY, 0, MouseFlag::Right); };
   drag(60, y);
   Mouse(Form, MouseAction::Down, 60, y, 1, MouseFlag::Right);
-  EXPECT_FALSE(StartCursorDrag(0)) << "there is one pointer";
+  EXPECT_FALSE(StartCursorDrag(0)) << "there can only be one drag";
   drag(70, y + 20);
   EXPECT_EQ(bar->Position(), 60);
   EXPECT_EQ(linked->Position(), 20);
   drag(270, y);
   drag(260, y);
-  EXPECT_EQ(bar->Position(), 90) << "the way back begins at the end of the bar";
+  EXPECT_EQ(bar->Position(), 90) << "the way back starts at the end of the range";
   linked->Free();
   Mouse(Form, MouseAction::Up, 260, y, 1);
   EXPECT_EQ(GetCursorPos(), Form->ClientToScreen({60, y}));
@@ -317,25 +317,25 @@ TEST_F(Scroller, ADragWithAHiddenPointerHasNoEnd) {
   SetCursorPos(area.Right - 43, 300);
   EXPECT_EQ(GetCursorDragDelta(), (TPoint{10, 0}));
   SetCursorPos(area.Left + 20, 297);
-  EXPECT_EQ(GetCursorDragDelta(), (TPoint{1, 3})) << "a pen has not left the place where it is";
+  EXPECT_EQ(GetCursorDragDelta(), (TPoint{1, 3})) << "a pen is still where it was";
   SetCursorPos(area.Left + 50, 297);
   EXPECT_EQ(GetCursorDragDelta(), (TPoint{-30, 0}));
   EndCursorDrag();
 }
 
-TEST_F(Scroller, GivesThePointerBackWhenItIsDisabled) {
+TEST_F(Scroller, ReleasesThePointerWhenDisabled) {
   TQuickScroller* bar = AddBar();
   for (const int button : {1, 2}) {
     Mouse(Form, MouseAction::Down, 60, y, button);
     bar->SetEnabled(false);
-    EXPECT_FALSE(EndCursorDrag()) << "it is over";
+    EXPECT_FALSE(EndCursorDrag()) << "the drag has ended";
     EXPECT_EQ(GetCaptureControl(), nullptr);
     Mouse(Form, MouseAction::Up, 60, y, button);
     bar->SetEnabled(true);
   }
 }
 
-TEST_F(Scroller, MayBeFreedByItsOwnHandlers) {
+TEST_F(Scroller, CanBeFreedByItsHandlers) {
   struct Freer {
     void Free(TObject* bar) { bar->Free(); }
   } freer;
@@ -351,7 +351,7 @@ TEST_F(Scroller, MayBeFreedByItsOwnHandlers) {
   }
 }
 
-TEST_F(Scroller, MayBeFreedWhileItsRangeShrinks) {
+TEST_F(Scroller, CanBeFreedWhileItsRangeShrinks) {
   struct Freer {
     void Free(TObject* bar) { bar->Free(); }
   } freer;
@@ -369,7 +369,7 @@ TEST_F(Scroller, MayBeFreedWhileItsRangeShrinks) {
   }
 }
 
-TEST_F(Scroller, ItsArrowsAreLitForThoseWhoNeedIt) {
+TEST_F(Scroller, HighVisibilityLightsTheArrows) {
   const auto brightest = [&] {
     TQuickScroller* bar = AddBar();
     bar->SetStyle(ssSimpleTransparent);
@@ -387,7 +387,7 @@ TEST_F(Scroller, ItsArrowsAreLitForThoseWhoNeedIt) {
   EXPECT_GT(brightest(), 200);
 }
 
-TEST_F(Scroller, HasAsManyDotsAsFit) {
+TEST_F(Scroller, ShowsPageDotsIfTheyFit) {
   for (const auto& [pages, dots] : {std::pair{5, 5}, {20, 20}, {30, 30}, {60, 0}, {4000, 0}}) {
     TQuickScroller* bar = AddBar(nbPages | nbHideArrows);
     bar->SetStyle(ssSimpleTransparent);
@@ -407,7 +407,7 @@ TEST_F(Scroller, HasAsManyDotsAsFit) {
   }
 }
 
-TEST_F(Scroller, ATimerAlsoFiresByMessage) {
+TEST_F(Scroller, TimersAlsoFireByMessage) {
   struct Counter : TObject {
     std::vector<int> Ticks;
     void Count(TObject*) { Ticks.push_back(TQuickTimer::Tick()); }

@@ -9,10 +9,10 @@ namespace {
 
 constexpr std::uint32_t Down = TTouchInput::Down, Move = TTouchInput::Move, Up = TTouchInput::Up;
 
-std::vector<TTouchInput> message;  // what the platform has to tell
+std::vector<TTouchInput> message;  // what the platform reports
 int registered, closed;
 
-/// Writes down the points that it gets.
+/// Records the touch points that it receives.
 class TPad : public TWinControl {
   MESHLO_CLASS(TPad, TWinControl)
  public:
@@ -38,7 +38,7 @@ MESHLO_DEFINE_CLASS(TPad)
 
 }  // namespace
 
-/// On a platform with a touch screen.
+/// Simulates a platform with a touch screen.
 class Touch : public testing::WindowTest {
  protected:
   void SetUp() override {
@@ -73,7 +73,7 @@ class Touch : public testing::WindowTest {
     pad->HandleNeeded();
     return pad;
   }
-  /// Client coordinates of the form.
+  /// `x` and `y` are client coordinates of the form.
   static TTouchInput Finger(std::uint32_t id, std::uint32_t flags, float x, float y) {
     TTouchInput input;
     input.Id = id;
@@ -92,26 +92,26 @@ class Touch : public testing::WindowTest {
   TPad *left_ = nullptr, *right_ = nullptr;
 };
 
-TEST_F(Touch, ControlsGetTheirFingersTogether) {
+TEST_F(Touch, ControlsReceiveAllTheirPointsTogether) {
   EXPECT_EQ(registered, 3);
   Send({Finger(1, Down, 10, 20), Finger(2, Down, 130.5f, 20), Finger(3, Down, 30, 40)});
   EXPECT_EQ(left_->Log, (Log{"1m(10,20)+(0,0) 3(30,40)+(0,0)"}));
   EXPECT_EQ(right_->Log, (Log{"2m(30.5,20)+(0,0)"}));
 
-  Send({Finger(3, Move, 35, 40), Finger(1, Up, 10, 20)});  // beyond the edge a finger stays with its control
+  Send({Finger(3, Move, 35, 40), Finger(1, Up, 10, 20)});  // a finger stays with its control, even beyond the edge
   Send({Finger(3, Move, 135, 40)});
   EXPECT_EQ(left_->Log.back(), "3(135,40)+(105,0)");
   EXPECT_EQ(closed, 3);
 }
 
-TEST_F(Touch, TwoEventsOfOneFingerAreBothSeen) {
+TEST_F(Touch, TwoEventsOfOneFingerAreBothDelivered) {
   Send({Finger(1, Down, 10, 20), Finger(1, Up, 12, 20)});
   EXPECT_EQ(left_->Log, (Log{"1m(10,20)+(0,0)", "1m(12,20)+(2,0)"}));
   Send({Finger(1, Down, 10, 20)});
   EXPECT_EQ(left_->Log.back(), "1m(10,20)+(0,0)");
 }
 
-TEST_F(Touch, FreedAndUnwillingControlsGetNothing) {
+TEST_F(Touch, FreedAndDisabledControlsReceiveNothing) {
   Send({Finger(1, Down, 10, 20), Finger(2, Down, 110, 20)});
   FreeAndNil(left_);
   TouchEngine->EnableTouch(right_, 0);
