@@ -153,7 +153,7 @@ TEST_F(Scroller, TheWheelStepsByLines) {
   const Case cases[] = {
       {4, 0, {-WheelNotch}, 54},       {4, 0, {WheelNotch / 4}, 49},
       {4, ssDouble, {WheelNotch}, 54}, {4, 0, {-10, -10, -10, -10, -10, -10}, 52},  // a touch pad
-      {10, 0, {-5 * WheelNotch}, 60},                                               // few lines: only one per event
+      {10, 0, {-5 * WheelNotch}, 60},                                               // few lines: one line per event
       {10, 0, {-20, -20, -20}, 60},    {10, 0, {-20, -20, 20}, 50},
   };
   for (const Case& c : cases) {

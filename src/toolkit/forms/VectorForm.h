@@ -23,8 +23,8 @@ class TVectorForm : public TUnpaintedWPForm {
 
   TVectorFormStyle Style() const { return style_; }
   void SetStyle(TVectorFormStyle value) { style_ = value; }
-  /// Sets the frame widths of the style at the form's scale. The size of the form is then fixed until it gets new
-  /// limits.
+  /// Sets the frame widths of the style at the form's scale, and fixes the size of the form until new size limits are
+  /// set.
   void ApplyStyleMetrics(TVectorFormStyle style);
   /// 0 in the background, 1 when active, and values between during a change.
   float ActiveLevel() const { return activeLevel_; }
@@ -51,7 +51,7 @@ class TVectorForm : public TUnpaintedWPForm {
   void UpdateFrameColors();
   void PaintFrame(TDIB& image, TPixel background, int border);
 
-  TPoint captionInsets_[2];  // of the title bar, normally and maximised
+  TPoint captionInsets_[2];  // of the title bar, in a normal and in a maximised form
   TPoint contentOffset_;     // how far the frame and the title bar have moved the children
   TVectorFormStyle style_ = fsSober;
   bool hovered_ = false;

@@ -94,8 +94,8 @@ void TCustomWPForm::Dispatch(TMessage& message) {
       const TPoint at = ScreenToClient(LParamToPoint(message.LParam));
       const TFormEdge edge = Align() == alNone ? BorderHitTest(at.X, at.Y).Edge : TFormEdge::Move;
       // Both enums have the same order.
-      constexpr int before = HTBOTTOMRIGHT - static_cast<int>(TFormEdge::BottomRight);
-      message.Result = edge == TFormEdge::Move ? int{HTCLIENT} : before + static_cast<int>(edge);
+      constexpr int offset = HTBOTTOMRIGHT - static_cast<int>(TFormEdge::BottomRight);
+      message.Result = edge == TFormEdge::Move ? int{HTCLIENT} : offset + static_cast<int>(edge);
       return;
     }
     case WM_CAPTURECHANGED:

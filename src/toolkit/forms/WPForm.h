@@ -30,7 +30,7 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   TRect InnerBoundsInParent() const;
   /// MaxInt for `left` or `top` keeps that edge in place.
   void SetInnerBounds(int left, int top, int width, int height);
-  /// The same for the bounds to which a rolled-up or maximised form will return.
+  /// These get and set the inner bounds to which a rolled-up or maximised form will return.
   TRect GetInnerBoundsState();
   void SetInnerBoundsState(int left, int top, int width, int height);
 
@@ -53,7 +53,7 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   void SetCaptionized(bool value) { DoSetCaptionized(value, false); }
   /// `keepRight` keeps the right edge in place instead of the left one.
   void DoSetCaptionized(bool value, bool keepRight);
-  /// Also true for a maximised form while it is minimised, which happens together with the window that it belongs to.
+  /// Also true while a maximised form is minimised along with the window that it belongs to.
   bool Maximized() const {
     return (WindowState() == wsMinimized ? StateBeforeMinimize() : WindowState()) == wsMaximized;
   }
@@ -96,14 +96,14 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   void DeactivateChild();
   /// Whether dragging the inner area moves the form.
   virtual bool MovesByInnerArea() const { return false; }
-  /// Called with true when the mouse is where it can resize the form.
+  /// Called with true while the mouse is over a part of the frame that resizes the form.
   virtual void SetHovered(bool) {}
   TFormEdge HoverZone() const { return zone_; }
 
  private:
   enum class TDrag : std::uint8_t { None, Armed, Moving, Resizing };
 
-  /// What a press at a point would drag.
+  /// What a press at a point would drag: an edge, the whole form, or nothing.
   struct TZone {
     TFormEdge Edge = TFormEdge::Move;
     bool Nothing = false;
@@ -121,7 +121,7 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   bool rolledUpToRight_ = false;
   TPoint dragAnchor_;
   TDrag drag_ = TDrag::None;
-  TFormEdge zone_ = TFormEdge::Move;  // hovered last, or being dragged
+  TFormEdge zone_ = TFormEdge::Move;  // the edge that was hovered last, or is being dragged
 };
 
 /// Adds the keyboard focus of forms inside a panel, and the link to a title bar.

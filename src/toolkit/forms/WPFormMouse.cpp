@@ -49,7 +49,7 @@ void TCustomWPForm::BeginDrag(TControl* source, TShiftState shift, int x, int y,
     zone_ = edge;
     SetHovered(true);
     SetCursor(EdgeCursors[index]);
-    meshlo::SetCursor(Screen->GetCursors(Cursor()));  // a quick press can come before the mouse has hovered
+    meshlo::SetCursor(Screen->GetCursors(Cursor()));  // a quick press may come before any mouse move
   }
   SetQuickCapture(this);
 }

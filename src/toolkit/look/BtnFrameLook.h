@@ -47,7 +47,7 @@ class BtnFrameLook {
 
   const TBtnFrameInfo& info_;
   const float down_, line_;
-  int faceContrast_ = 60, backContrast_ = 60;  // of the border to the face and to the background, at least, in 1/256
+  int faceContrast_ = 60, backContrast_ = 60;  // minimum contrast of the border to the face and background, in 1/256
 };
 
 inline TColor32 WithAlpha(TColor32 color, int alpha) { return (color & 0xFFFFFF) | static_cast<TColor32>(alpha) << 24; }

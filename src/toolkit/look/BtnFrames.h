@@ -190,7 +190,7 @@ struct TBtnFrameInfo {
 };
 
 void GetCornerGeometry(const TBtnFrameInfo& info, TCornerGeometry& geometry);
-/// Starts a new path in the image's vector renderer.
+/// Starts a new path in the image's vector renderer, with the outline of the frame.
 void AddFrameShapePath(const TBtnFrameInfo& info, TDIB& image);
 bool FrameShapeHitTest(const TBtnFrameInfo& info, TDIB& image, int x, int y);
 /// Shrinks info.Rect to the room that the corners leave for a caption or a glyph.
@@ -209,8 +209,8 @@ void DrawBtnFrame(TBtnFrameStyle style, TDIB& image, const TRect& rect, const Sh
 
 /// A set of flags for DrawTriangleGlyph.
 enum TTriangleFlags : int {
-  // Draws a line of width `extra`. Without this flag, `extra` is the depth of a notch in the base, as a fraction of the
-  // height.
+  // Draws only the outline, as a line of width `extra`. Without this flag, `extra` is the depth of a notch in the base,
+  // as a fraction of the height.
   TriangleOutline = 1,
   TriangleExactSize = 2,   // otherwise the size is adjusted to whole pixels
   TriangleKeepsPaint = 4,  // ignores `color` and uses the renderer's paint, such as a gradient

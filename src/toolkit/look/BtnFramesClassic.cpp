@@ -146,7 +146,7 @@ class ClassicPainter {
     Fill();
   }
 
-  /// Darker towards the bottom, with a light outline.
+  /// Glass gets darker towards the bottom and has a light outline.
   void Glass() {
     const int down = pressed_ ? 1 : 0, last = area_.Height() - 1;
     const TPixel base = ColorAddBrightness(face_, 16 * down);

@@ -66,7 +66,7 @@ class FramePainter {
     SetContentRect(static_cast<float>(look_.Room) + line_);
   }
 
-  /// Sets info.Rect to the room that the corners leave inside the margin, enlarged by one line on each side.
+  /// Sets info.Rect to the room that the corners leave inside the margin, enlarged by the width of a line on each side.
   void SetContentRect(float margin) {
     Shrink(info_.Rect, margin);
     ShrinkToFrameContent(info_);
@@ -329,7 +329,7 @@ class FramePainter {
     FillAndStroke();
   }
 
-  /// Paints two pads, one above the other. As the button goes down, one fades out and the other lights up.
+  /// Paints two pads, one above the other. The upper one is lit while the button is down, the lower one while it is up.
   void PaintTwoPads() {
     const TRectF content = info_.Rect;
     const TDispMetrics& metrics = *info_.Metrics;

@@ -55,7 +55,7 @@ struct TTouchPointRec {
   TControl* Control = nullptr;  // nullptr if there was none, or if it was freed
   float StartX = 0, StartY = 0;
   std::uint32_t DownTime = 0;
-  std::uint32_t StartTime = 0;  // the control may reset it
+  std::uint32_t StartTime = 0;  // the control may change it
   std::uint32_t Id = 0;
   std::uint32_t Time = 0;
   std::uint32_t Flags = 0;               // flags of TTouchInput and the ones above

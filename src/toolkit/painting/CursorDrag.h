@@ -2,8 +2,8 @@
 
 #include "window/ControlTypes.h"
 
-// Drags that the edges of the screen do not limit: the pointer is hidden, and only its movement counts. There is one
-// drag at a time. Main thread only.
+// Drags that are not limited by the edges of the screen: the pointer is hidden, and only its movement counts. There is
+// one drag at a time. Main thread only.
 
 namespace meshlo {
 
@@ -12,8 +12,8 @@ namespace meshlo {
 bool StartCursorDrag(TShiftState shift, int touchSpeed = 3);
 /// Returns the movement since the last call, positive to the left and upwards.
 TPoint GetCursorDragDelta();
-/// Returns the screen position where the mouse pointer will reappear, at first the start of the drag. The caller may
-/// change it. Returns nullptr without a drag.
+/// Returns the screen position where the mouse pointer will reappear, which is initially where the drag began. The
+/// caller may change it. Returns nullptr without a drag.
 TPoint* CursorDragReturn();
 /// Ends the drag and shows the pointer again. A mouse pointer moves to CursorDragReturn. Returns false without a drag.
 bool EndCursorDrag();

@@ -30,8 +30,8 @@ struct TQuickPaintItem {
   enum TKind : std::uint8_t { Plain, Window, Host, Overlay };
 
   TControl* Control = nullptr;  // nullptr after it was removed
-  TPoint Offset;                // of the control in the container
-  TRect Bounds;                 // of the visible part, in the container's coordinates
+  TPoint Offset;                // the control's position in the container
+  TRect Bounds;                 // bounds of the visible part, in the container's coordinates
   TOwnedRegion Region;          // the visible part; nullptr if it fills Bounds
   TKind Kind = Plain;
 };
@@ -67,7 +67,7 @@ class TQuickControlCanvasEx final : public TControlCanvas {
   void EndPaint();
 
  protected:
-  /// Makes the drawing functions of the window framework draw into the image, too.
+  /// Makes the drawing functions of the window framework draw into DIB, too.
   void CreateHandle() override;
 
  private:

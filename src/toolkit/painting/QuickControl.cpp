@@ -123,7 +123,7 @@ void TQuickControl<Base>::SetShowDisabled(bool value) {
 
 template <class Base>
 void TQuickControl<Base>::DisabledStep() {
-  constexpr float dimming = 156;  // takes the opacity from 256 to 100 in the disabled look
+  constexpr float dimming = 156;  // reduces the opacity from 256 to 100 in the disabled look
   constexpr float nearEnd = 1 / dimming;
   bool done;
   if (disabledLevel_ >= 0) {

@@ -10,7 +10,7 @@ namespace meshlo {
 enum TTrackBarOrientation : std::uint8_t { trHorizontal, trVertical };
 
 /// The common part of all self-drawn controls, on top of a class of the window framework. A control never paints by
-/// itself: its host calls PaintBackground, which draws into QuickCanvas().DIB.
+/// itself: its paint host calls PaintBackground, which draws into QuickCanvas().DIB.
 template <class Base>
 class TQuickControl : public Base {
  public:

@@ -6,7 +6,7 @@
 namespace meshlo {
 namespace {
 
-TControl* lastRightPressed = nullptr;  // only its context menu may open, when the button is released
+TControl* lastRightPressed = nullptr;  // the only control whose context menu may open
 
 }  // namespace
 

@@ -11,7 +11,7 @@ namespace meshlo {
 
 struct TPaintHost {
   TControl* Control = nullptr;  // the control itself if no host contains it
-  TPoint Offset;                // of the control in the host
+  TPoint Offset;                // the control's position in the host
 };
 TPaintHost FindPaintHost(TControl* control);
 TPaintHost FindParentPaintHost(TControl* control);

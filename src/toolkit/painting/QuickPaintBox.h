@@ -16,7 +16,7 @@ class TQuickPaintBox : public TQuickGraphicControl {
   void ChangeScale(int m, int d) override;
 
   TQuickBorderStyle BorderStyle() const { return borderStyle_; }
-  /// The owner also paints the border, which lies outside the bounds. The style determines how much is repainted around
+  /// The owner also paints the border, which is outside the bounds. The style determines how much is repainted around
   /// them.
   void SetBorderStyle(TQuickBorderStyle value);
 

@@ -43,7 +43,8 @@ class TExtraQuickCustomControl : public TQuickWinControl {
 /// Makes the control transparent. `solid` sets whether it receives the mouse.
 void SetSolidTransparent(TQuickWinControl* control, bool solid);
 
-/// Moves all children, except aligned ones and those with qoNoScroll. ScrollQuickControl must then move their pixels.
+/// Moves all children, except aligned ones and those with qoNoScroll. Their pixels are moved separately, by
+/// ScrollQuickControl.
 void ScrollChildren(TWinControl* control, int dx, int dy);
 /// Puts the control directly behind (or, `after`, in front of) another one.
 void SetZOrderRelative(TWinControl* control, TWinControl* other, bool after);

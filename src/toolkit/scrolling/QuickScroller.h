@@ -127,7 +127,8 @@ class TQuickScroller : public TQuickBorderedControl {
   void SetInertiaTime(int value);
   void StopInertia();
 
-  /// A second bar, which also moves when this one is dragged with a hidden pointer: it follows the movement across.
+  /// A second bar, which also moves when this one is dragged with a hidden pointer. It follows the movement
+  /// perpendicular to this bar.
   TQuickScroller* LinkedScroller() const { return linkedScroller_; }
   void SetLinkedScroller(TQuickScroller* value);
 
@@ -282,7 +283,7 @@ class TQuickScroller : public TQuickBorderedControl {
   TDrag drag_ = TDrag::None;
   TPart pressedArrow_ = FirstArrow;
   int pressPixel_ = 0;   // along the bar
-  double dragged_ = 0;   // the value that is dragged, as it was at the start; an endless drag updates it
+  double dragged_ = 0;   // the dragged value at the start of the drag; an endless drag updates it
   double fixedEnd_ = 0;  // the end of the selection that is not dragged
   double zoomedLength_ = 0;
   double wheelRemainder_ = 0;  // wheel movement that was too small to move the bar, in notches

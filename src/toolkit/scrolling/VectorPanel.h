@@ -209,7 +209,7 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   std::uint32_t lastScroll_ = 0;             // milliseconds
   TPoint panOrigin_;                         // the point of the content that the mouse drags
   bool panning_ = false;
-  TCursor cursor_ = crDefault;  // used where the panel does not set its own
+  TCursor cursor_ = crDefault;  // shown except over the collapse arrow and the form sizer
   bool showsOwnCursor_ = false;
 
   TVectorPanelStyle style_ = psDefault;

@@ -50,8 +50,8 @@ void TCustomVectorPanel::AddBar(TScrollAxis axis) {
   bar->SetParent(this);
 }
 
-/// Makes the knob at least as long as the visible part of the content requires. With nb1To1KnobWidth alone, it would be
-/// tiny for content that is longer than two views.
+/// Makes the knob as long, in proportion to the track, as the view is to the content. With nb1To1KnobWidth alone, the
+/// knob would be tiny for content that is longer than two views.
 void TCustomVectorPanel::ShowVisiblePart(TObject* sender, int& knobWidth) {
   const auto& bar = static_cast<const TNumBar&>(*sender);
   const double view = bar.Orientation() == trVertical ? Height() : Width(), content = view + bar.MoveMax();
@@ -82,7 +82,7 @@ void TCustomVectorPanel::UpdateScrollers() {
   const int around = framed ? DispMetrics().LineWidth : 0;  // the borders of the bars overlap that of the panel
   const int across = std::min(std::max(4, axes_[HorizontalAxis].Size), std::max(height - caption, 0));
   const int down = std::max(4, axes_[VerticalAxis].Size);
-  // Each bar takes room from the other axis.
+  // Each bar reduces the room on the other axis.
   std::array<int, 2> ranges{};
   std::array<bool, 2> needed{};
   for (int pass = 0; pass < 2; ++pass) {
