@@ -97,13 +97,13 @@ void TApplication::HandleAppEvent(TEventData& event) {
     case ApplicationEvent::ActiveChanged: {
       const bool before = active_;
       UpdateActive();
-      if (active_ != before) TellActive(active_);
+      if (active_ != before) NotifyActiveChanged(active_);
       return;
     }
     case ApplicationEvent::Activated:
     case ApplicationEvent::Deactivated:
       UpdateActive();
-      return TellActive(event.Kind == ApplicationEvent::Activated);
+      return NotifyActiveChanged(event.Kind == ApplicationEvent::Activated);
     case ApplicationEvent::TerminateRequest:
       return RequestTermination(event);
     case ApplicationEvent::Notice:
@@ -141,7 +141,7 @@ void TApplication::NormalizeTopMosts() {
   Cocoa.QNApplicationSetTopMosts(handle_, Normal);
 }
 
-void TApplication::TellActive(bool active) {
+void TApplication::NotifyActiveChanged(bool active) {
   active ? RestoreTopMosts() : NormalizeTopMosts();
   (active ? OnActivate : OnDeactivate)(this);
 }
@@ -211,15 +211,15 @@ void TApplication::UpdateMainMenu() {
 }
 
 void TApplication::ModalStarted() {
-  if (++modalLevel_ == 1) TellOfModalRun(OnModalBegin);
+  if (++modalLevel_ == 1) NotifyModalChange(OnModalBegin);
 }
 
 void TApplication::ModalFinished() {
-  if (--modalLevel_ == 0) TellOfModalRun(OnModalEnd);
+  if (--modalLevel_ == 0) NotifyModalChange(OnModalEnd);
 }
 
 /// Reports exceptions of the handler, so that they cannot prevent a modal run from beginning or ending.
-void TApplication::TellOfModalRun(TNotifyEvent event) {
+void TApplication::NotifyModalChange(TNotifyEvent event) {
   try {
     event(this);
   } catch (...) {
@@ -303,15 +303,15 @@ TControl* TApplication::DoMouseIdle() {
   TControl* target = FindDragTarget(GetCursorPos(), true);
   if (target == GlobalState().MouseControl) return target;
   // If one handler throws, the other control must still be notified.
-  const auto tell = [this](TControl* control, std::uint32_t message) {
+  const auto notify = [this](TControl* control, std::uint32_t message) {
     try {
       if (control) control->Perform(message);
     } catch (...) {
       HandleException(this);
     }
   };
-  tell(std::exchange(GlobalState().MouseControl, target), CM_MOUSELEAVE);
-  tell(GlobalState().MouseControl, CM_MOUSEENTER);  // nullptr if a handler has freed it
+  notify(std::exchange(GlobalState().MouseControl, target), CM_MOUSELEAVE);
+  notify(GlobalState().MouseControl, CM_MOUSEENTER);  // nullptr if a handler has freed it
   target = GlobalState().MouseControl;
   if (target) {
     target->Perform(CM_CURSORCHANGED);

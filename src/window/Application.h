@@ -130,8 +130,8 @@ class TApplication : public TComponent {
 
  private:
   void RequestTermination(TEventData& event);
-  void TellActive(bool active);
-  void TellOfModalRun(TNotifyEvent event);
+  void NotifyActiveChanged(bool active);
+  void NotifyModalChange(TNotifyEvent event);
   void OpenFile(TEventData& event);
   void HandleRunLoop(TEventData& event);
   void RunBetweenEvents();

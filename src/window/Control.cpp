@@ -22,7 +22,7 @@ TControl::TControl() : FloatingDockSiteClass(&TCustomDockForm::Info) {}
 TControl::~TControl() = default;
 
 TControlWatch* TControlWatch::newest_ = nullptr;
-bool TControlWatch::formsWait_ = false;
+bool TControlWatch::hasWaitingForms_ = false;
 TControl::MouseDelivery* TControl::currentDelivery_ = nullptr;
 
 namespace {
@@ -36,13 +36,13 @@ std::uint64_t PackPair(std::int32_t low, std::int32_t high) {
 
 bool TControlWatch::AnyIn(const TWinControl* container) {
   for (const TControlWatch* watch = newest_; watch; watch = watch->older_) {
-    if (container->ContainsControl(*watch)) return formsWait_ = true;
+    if (container->ContainsControl(*watch)) return hasWaitingForms_ = true;
   }
   return false;
 }
 
 void TControlWatch::FreeWaitingForms() {
-  formsWait_ = false;
+  hasWaitingForms_ = false;
   if (!Screen) return;
   for (TCustomForm* form : Screen->CustomForms()) {
     if (form->Released()) form->FreeLater();
@@ -67,7 +67,7 @@ void TControl::Create(TComponent* owner) {
 }
 
 void TControl::Destroy() {
-  EndDragOfFreed();
+  CancelOrphanedDrag();
   if (Application) Application->ControlDestroyed(this);
   LeaveDockSite();
   SetParent(nullptr);
@@ -84,7 +84,7 @@ std::int64_t TControl::Perform(std::uint32_t message, std::uint64_t wParam, std:
   return record.Result;
 }
 
-bool TControl::Outlives(std::uint32_t message, std::uint64_t wParam, std::int64_t lParam) {
+bool TControl::SurvivesMessage(std::uint32_t message, std::uint64_t wParam, std::int64_t lParam) {
   const TControlWatch self(this);
   Perform(message, wParam, lParam);
   return self != nullptr;
@@ -205,7 +205,7 @@ void TControl::Dispatch(TMessage& message) {
 void TControl::DefaultHandler(TMessage& message) {
   const bool mouse =
       IsMouseMessage(message.Msg) || (message.Msg >= WM_NCMOUSEMOVE && message.Msg <= WM_NCXBUTTONDBLCLK);
-  if (mouse && currentDelivery_ && currentDelivery_->Carries(this, message)) {
+  if (mouse && currentDelivery_ && currentDelivery_->Matches(this, message)) {
     currentDelivery_->Consumed = false;
   } else if (message.Msg == WM_LBUTTONUP && !(ControlStyle & csNativeMouseUp)) {
     // The release was sent by code. Tell the native window, which would otherwise still wait for the release.
@@ -255,7 +255,7 @@ void TControl::CreateWnd() {
   if (!IsForm || parent_) ObjectSetPropBool(handle_, ViewProp::Shown, false);
   ObjectSetPropInt(handle_, ViewProp::Anchors, 3);
   if (showHint_ && !hint_.empty()) Perform(CM_SHOWHINTCHANGED);
-  if (Outlives(CM_CONTROLSIZECHANGED) && Outlives(CM_FONTCHANGED)) Perform(CM_CURSORCHANGED);
+  if (SurvivesMessage(CM_CONTROLSIZECHANGED) && SurvivesMessage(CM_FONTCHANGED)) Perform(CM_CURSORCHANGED);
 }
 
 BridgeHandle TControl::CreateControlHandle() {
@@ -288,7 +288,7 @@ void TControl::DestroyWindowHandle() {
 }
 
 void TControl::DisposeHandle() {
-  if (!Outlives(WM_DESTROY)) return;
+  if (!SurvivesMessage(WM_DESTROY)) return;
   if (const BridgeHandle handle = std::exchange(handle_, nullptr)) Cocoa.QNObjectDispose(handle);
 }
 
@@ -339,7 +339,7 @@ void TControl::HandleViewEvent(TEventData& event) {
   }
 }
 
-TControl* TControl::ControlAround() const {
+TControl* TControl::EnclosingControl() const {
   return parent_ || !IsWindowed ? parent_ : FindControl(static_cast<const TWinControl*>(this)->ParentWindow());
 }
 
@@ -350,7 +350,7 @@ void TControl::HandleDragEvent(TEventData& event) {
     return;
   }
   TControl* target = drag.Phase == DragPhase::End ? nullptr : this;
-  while (target && !meshlo::DragDrop().IsDragDropRegistered(target->handle_)) target = target->ControlAround();
+  while (target && !meshlo::DragDrop().IsDragDropRegistered(target->handle_)) target = target->EnclosingControl();
   const TPoint screen = ClientToScreen(NSPointToPoint({drag.X, drag.Y}));
   const auto process = target && drag.Action == BridgeDrag::Dropped ? meshlo::DragDrop().ProcessDragDrop
                                                                     : meshlo::DragDrop().ProcessDragOver;

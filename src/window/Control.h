@@ -83,7 +83,7 @@ class TControl : public TComponent {
   /// Sends a message to this control and returns its result.
   std::int64_t Perform(std::uint32_t message, std::uint64_t wParam = 0, std::int64_t lParam = 0);
   /// Like Perform, but returns whether the control still exists afterwards: a handler may free it.
-  [[nodiscard]] bool Outlives(std::uint32_t message, std::uint64_t wParam = 0, std::int64_t lParam = 0);
+  [[nodiscard]] bool SurvivesMessage(std::uint32_t message, std::uint64_t wParam = 0, std::int64_t lParam = 0);
   virtual void WndProc(TMessage& message);
   void Dispatch(TMessage& message) override;
   void DefaultHandler(TMessage& message) override;
@@ -147,7 +147,7 @@ class TControl : public TComponent {
   // Properties; a setter does nothing when the value is unchanged
   TWinControl* Parent() const { return parent_; }
   /// Returns the parent. For a form that was placed in a native view instead, returns the control that owns the view.
-  TControl* ControlAround() const;
+  TControl* EnclosingControl() const;
   virtual void SetParent(TWinControl* value);
   void SetParentComponent(TComponent* value) override;
   bool Visible() const { return visible_; }
@@ -373,7 +373,7 @@ class TControlWatch : public TWatch<TControl> {
   explicit TControlWatch(TControl* control) : TWatch(control), older_(std::exchange(newest_, this)) {}
   ~TControlWatch() {
     newest_ = older_;
-    if (!newest_ && formsWait_) FreeWaitingForms();
+    if (!newest_ && hasWaitingForms_) FreeWaitingForms();
   }
   TControlWatch(const TControlWatch&) = delete;
   TControlWatch& operator=(const TControlWatch&) = delete;
@@ -387,7 +387,7 @@ class TControlWatch : public TWatch<TControl> {
 
   TControlWatch* older_;
   static TControlWatch* newest_;
-  static bool formsWait_;
+  static bool hasWaitingForms_;
 };
 
 /// A mouse message while it passes through a control's WindowProc.
@@ -396,7 +396,7 @@ struct TControl::MouseDelivery {
   TMessage Message;
   bool Consumed = true;  // the message has not reached DefaultHandler
 
-  bool Carries(const TControl* control, const TMessage& m) const {
+  bool Matches(const TControl* control, const TMessage& m) const {
     return Target == control && m.Msg == Message.Msg && m.WParam == Message.WParam && m.LParam == Message.LParam &&
            m.Result == Message.Result;
   }

@@ -327,7 +327,7 @@ void TControl::BeginDrag(bool immediate, int threshold) {
   const TControlState clicked = ControlState & csClicked;
   ControlState &= ~csClicked;
   const std::int64_t mouse = PointToLParam(ScreenToClient(GetCursorPos()));
-  if ((ControlState & csLButtonDown) && !Outlives(WM_LBUTTONUP, 0, mouse)) return;
+  if ((ControlState & csLButtonDown) && !SurvivesMessage(WM_LBUTTONUP, 0, mouse)) return;
   ControlState |= clicked;
   StartDrag(this, immediate, threshold < 0 ? UsualThreshold : threshold);
 }

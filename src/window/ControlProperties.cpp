@@ -115,8 +115,8 @@ void TControl::SetHint(const String& value) {
 String TControl::GetToolTip() {
   String text = GetShortHint(hint_);
   if (!action_ || !action_->DoHint(text) || text.empty()) return text;
-  const bool tellsKey = action_->ShortCut() && Application && Application->HintShortCuts;
-  return tellsKey ? text + u" (" + ShortCutToText(action_->ShortCut()) + u")" : text;
+  const bool showsShortCut = action_->ShortCut() && Application && Application->HintShortCuts;
+  return showsShortCut ? text + u" (" + ShortCutToText(action_->ShortCut()) + u")" : text;
 }
 
 void TControl::SetShowHint(bool value) {

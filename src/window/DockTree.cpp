@@ -42,8 +42,9 @@ std::vector<int> FitSizes(const std::vector<TDockZone*>& zones, int extent) {
     sizes.push_back(zone->Size);
     if (zone != zones.back()) before += zone->Size;
   }
-  constexpr int leastRoom = TDockTree::GrabberSize - TDockTree::BorderWidth / 2;  // the smallest size of the last zone
-  if (before + leastRoom <= extent) {
+  // The smallest size that dragging a splitter leaves for the last zone.
+  constexpr int smallestSize = TDockTree::GrabberSize - TDockTree::BorderWidth / 2;
+  if (before + smallestSize <= extent) {
     zones.back()->Size = sizes.back() = extent - static_cast<int>(before);
     return sizes;
   }
@@ -147,7 +148,7 @@ void TDockTree::RemoveControl(TControl* control) {
 void TDockTree::RemoveZone(TDockZone& zone) {
   splitter_ = nullptr;
   changed_ = true;
-  if (zone.Visible()) GiveRoom(zone);
+  if (zone.Visible()) GiveSpaceToNeighbour(zone);
   TDockZone& parent = *zone.Parent;
   parent.Children.erase(parent.Children.begin() + static_cast<std::ptrdiff_t>(IndexOf(zone)));
   Simplify(parent);
@@ -171,12 +172,12 @@ void TDockTree::Simplify(TDockZone& parent) {
   above.Children[index] = std::move(inner);
 }
 
-void TDockTree::GiveRoom(const TDockZone& zone) {
+void TDockTree::GiveSpaceToNeighbour(const TDockZone& zone) {
   TDockZone* neighbour = zone.Neighbour();
   if (neighbour && neighbour->Size > 0) neighbour->Size += zone.Size;
 }
 
-void TDockTree::TakeRoom(TDockZone& zone) {
+void TDockTree::TakeSpaceFromNeighbour(TDockZone& zone) {
   TDockZone* neighbour = zone.Neighbour();
   if (neighbour && zone.Size > 0 && neighbour->Size - zone.Size >= SmallestZone) {
     neighbour->Size -= zone.Size;
@@ -194,7 +195,7 @@ void TDockTree::ControlVisibilityChanged(TControl* control) {
   }
   // If no sibling is visible, the parent zone appears or disappears with this one.
   while (zone->Parent != top_.get() && !zone->Neighbour()) zone = zone->Parent;
-  control->GetVisible() ? TakeRoom(*zone) : GiveRoom(*zone);
+  control->GetVisible() ? TakeSpaceFromNeighbour(*zone) : GiveSpaceToNeighbour(*zone);
   ResetBounds();
 }
 

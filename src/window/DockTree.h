@@ -79,9 +79,9 @@ class TDockTree {
   /// Replaces a zone that has only one child by that child.
   void Simplify(TDockZone& parent);
   /// Adds the size of a zone that disappears to its neighbour.
-  static void GiveRoom(const TDockZone& zone);
+  static void GiveSpaceToNeighbour(const TDockZone& zone);
   /// Takes the old size of a zone that appears back from its neighbour, or gives all siblings equal shares.
-  static void TakeRoom(TDockZone& zone);
+  static void TakeSpaceFromNeighbour(TDockZone& zone);
   static void Place(TDockZone& zone, const TRect& area, std::vector<TDockZone*>& leaves);
   TRect Content(const TRect& area) const;
   TRect Grabber(const TRect& area) const;
@@ -97,12 +97,12 @@ class TDockTree {
   void PaintSite(TPaintContext* context);
 
   TWinControl& site_;
-  Event<void(TMessage&)> siteProc_;  // the WindowProc that the site had before
-  TControlCanvas* canvas_;           // owned
-  std::unique_ptr<TDockZone> top_;   // always a container, never the zone of a control
-  TDockZone* splitter_ = nullptr;    // the splitter behind this zone is being dragged
-  TControl* closing_ = nullptr;      // the control whose close button is pressed; only compared
-  bool grabbersOnTop_ = true;        // otherwise they are on the left
+  Event<void(TMessage&)> siteProc_;     // the WindowProc that the site had before
+  TControlCanvas* canvas_;              // owned
+  std::unique_ptr<TDockZone> top_;      // always a container, never the zone of a control
+  TDockZone* splitter_ = nullptr;       // the splitter behind this zone is being dragged
+  TControl* controlToClose_ = nullptr;  // the control whose close button is pressed; only compared
+  bool grabbersOnTop_ = true;           // otherwise they are on the left
   bool placing_ = false;
   bool changed_ = false;  // the zones have changed since the last placement began
 };

@@ -37,11 +37,11 @@ void TDockTree::WndProc(TMessage& message) {
       ShowHint(HitTest(at));
       break;
     case WM_LBUTTONUP:
-      if (splitter_ || closing_) return MouseUp(at);
+      if (splitter_ || controlToClose_) return MouseUp(at);
       break;
     case WM_CANCELMODE:
       splitter_ = nullptr;
-      closing_ = nullptr;
+      controlToClose_ = nullptr;
       break;
     default:
       break;
@@ -78,7 +78,7 @@ bool TDockTree::MouseDown(TPoint point, bool twice) {
   if (hit.What == Part::Splitter || hit.What == Part::CloseButton) {
     site_.SetMouseCapture(true);
     splitter_ = hit.What == Part::Splitter ? hit.Zone : nullptr;
-    closing_ = hit.What == Part::CloseButton ? hit.Zone->Control : nullptr;
+    controlToClose_ = hit.What == Part::CloseButton ? hit.Zone->Control : nullptr;
     return true;
   }
   TControl* const control = hit.Zone->Control;
@@ -124,7 +124,7 @@ void TDockTree::ShowHint(const Hit& hit) {
 void TDockTree::MouseUp(TPoint point) {
   site_.SetMouseCapture(false);
   splitter_ = nullptr;
-  TControl* const pressed = std::exchange(closing_, nullptr);
+  TControl* const pressed = std::exchange(controlToClose_, nullptr);
   const Hit hit = HitTest(point);
   if (!pressed || hit.What != Part::CloseButton || hit.Zone->Control != pressed) return;
   if (pressed->IsForm) {

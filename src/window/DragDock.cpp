@@ -76,7 +76,7 @@ void TDragDockObject::PositionDockRect() {
   DockRect = site->DockManager()->PositionDockRect(DropOnControl, DropAlign).Moved(origin.X, origin.Y);
 }
 
-void TDragDockObject::AskTarget(TObject*, TDragState state, bool& accept) {
+void TDragDockObject::QueryTarget(TObject*, TDragState state, bool& accept) {
   if (!Control) return;
   PositionDockRect();
   static_cast<TWinControl*>(DragTarget.Get())->DockOver(this, DragTargetPos.X, DragTargetPos.Y, state, accept);

@@ -34,12 +34,12 @@ TObject* Source() {
 }
 
 /// Returns whether the target accepts the drop. Returns false without a target, or if its handler has ended the drag.
-bool AskTarget(TDragState state) {
+bool QueryTarget(TDragState state) {
   TDragObject* const object = drag.Object;
   if (!object || !object->DragTarget) return false;
   object->DragTargetPos = object->DragTarget->ScreenToClient(object->DragPos);
   bool accept = true;
-  object->AskTarget(Source(), state, accept);
+  object->QueryTarget(Source(), state, accept);
   return accept && drag.Object && drag.Object->DragTarget;
 }
 
@@ -51,15 +51,15 @@ void Follow(TPoint screenPoint) {
   }
   if (TControl* target = drag.Object->FindTarget(screenPoint); target != drag.Object->DragTarget) {
     const TWatch next(target);
-    AskTarget(dsDragLeave);
+    QueryTarget(dsDragLeave);
     if (!drag.Object) return;
     drag.Object->DragTarget = next;
     drag.Object->DragPos = screenPoint;
-    AskTarget(dsDragEnter);
+    QueryTarget(dsDragEnter);
     if (!drag.Object) return;
   }
   drag.Object->DragPos = screenPoint;
-  const bool accepted = AskTarget(dsDragMove);
+  const bool accepted = QueryTarget(dsDragMove);
   if (!drag.Object) return;
   drag.Object->Moved();
   Screen->SetCursor(drag.Object->GetDragCursor(accepted, screenPoint));
@@ -67,7 +67,7 @@ void Follow(TPoint screenPoint) {
 
 /// Tells the target that the mouse leaves, and then drops the object if `drop` is set. Returns whether it was accepted.
 bool Release(bool drop) {
-  const bool accepted = drag.Begun && AskTarget(dsDragLeave);
+  const bool accepted = drag.Begun && QueryTarget(dsDragLeave);
   return drop && drag.Begun && drag.Object && drag.Object->Drop(Source(), accepted);
 }
 
@@ -105,7 +105,7 @@ void End(bool drop) {
 }  // namespace
 
 void TDragObject::Destroy() {
-  ForgetInDrag(this);
+  DragObjectDestroyed(this);
   Super::Destroy();
 }
 
@@ -115,7 +115,7 @@ TControl* TDragObject::FindTarget(TPoint screenPoint) {
   return target;
 }
 
-void TDragObject::AskTarget(TObject* source, TDragState state, bool& accept) {
+void TDragObject::QueryTarget(TObject* source, TDragState state, bool& accept) {
   DragTarget->DragOver(source, DragTargetPos.X, DragTargetPos.Y, state, accept);
 }
 
@@ -184,11 +184,11 @@ void DragWithMouse(const BridgeMouse& mouse, TPoint screenPoint) {
   if (!done) guarded(CancelDrag);
 }
 
-void EndDragOfFreed() {
+void CancelOrphanedDrag() {
   if (drag.Runs && !drag.Control) CancelDrag();
 }
 
-void ForgetInDrag(const TDragObject* object) {
+void DragObjectDestroyed(const TDragObject* object) {
   if (drag.Object != object) return;
   drag.Object = nullptr;
   if (drag.Ending) return;

@@ -19,8 +19,8 @@ void CancelDrag();
 /// Handles a mouse event during a drag.
 void DragWithMouse(const BridgeMouse& mouse, TPoint screenPoint);
 /// Cancels the drag if the dragged control was freed.
-void EndDragOfFreed();
+void CancelOrphanedDrag();
 /// Called when a drag object is destroyed.
-void ForgetInDrag(const TDragObject* object);
+void DragObjectDestroyed(const TDragObject* object);
 
 }  // namespace meshlo

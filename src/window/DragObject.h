@@ -26,7 +26,7 @@ class TDragObject : public TObject {
   virtual void Begin() {}
   /// Returns the control that can accept a drop at this point of the screen.
   virtual TControl* FindTarget(TPoint screenPoint);
-  virtual void AskTarget(TObject* source, TDragState state, bool& accept);
+  virtual void QueryTarget(TObject* source, TDragState state, bool& accept);
   /// Called when the mouse has moved and the target was asked.
   virtual void Moved() {}
   /// Called when the mouse is released. `accepted` is the target's last answer. Returns whether the drop was accepted.
@@ -59,7 +59,7 @@ class TDragDockObject : public TDragControlObject {
   void Finished(TControl* target, TPoint at) override;
   void Begin() override;
   TControl* FindTarget(TPoint screenPoint) override;
-  void AskTarget(TObject* source, TDragState state, bool& accept) override;
+  void QueryTarget(TObject* source, TDragState state, bool& accept) override;
   void Moved() override;
   bool Drop(TObject* source, bool accepted) override;
 

@@ -25,13 +25,13 @@ struct TDropFileTarget::Receiver final : IDropTarget {
   Receiver(const Receiver&) = delete;
   Receiver& operator=(const Receiver&) = delete;
 
-  void Take(const BridgeDragData& data) {
+  void ReadFiles(const BridgeDragData& data) {
     Owner.Files.clear();
     for (std::int32_t i = 0; data.Files && i < data.Files->Count; ++i)
       Owner.Files.push_back(CFStringToString(data.Files->StringAt(i)));
   }
   std::int32_t DragEnter(const BridgeDragData& data, BridgePoint position, std::int32_t allowed) override {
-    Take(data);
+    ReadFiles(data);
     return DragOver(position, allowed);
   }
   std::int32_t DragOver(BridgePoint position, std::int32_t allowed) override {
@@ -42,7 +42,7 @@ struct TDropFileTarget::Receiver final : IDropTarget {
     Owner.OnLeave(&Owner);
   }
   std::int32_t Drop(const BridgeDragData& data, BridgePoint position, std::int32_t allowed) override {
-    Take(data);
+    ReadFiles(data);
     return Owner.Offer(Owner.OnDrop, Control, position, allowed);
   }
 };

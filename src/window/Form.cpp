@@ -59,24 +59,24 @@ class TCustomForm::ModalRun {
     if (form_) form_->Hide();
   }
 
-  void AskToClose() {
-    if (std::exchange(asked_, true)) return;
+  void RequestClosing() {
+    if (std::exchange(closeRequested_, true)) return;
     const auto close = [form = form_.Get()] {
-      if (form->modalRun_ && form->modalRun_->asked_) form->Perform(CM_RELEASE);
+      if (form->modalRun_ && form->modalRun_->closeRequested_) form->Perform(CM_RELEASE);
     };
     MainQueue::Queue(close, form_);
   }
   /// Can be called before a new window is shown.
   void Closed() { closed_ = true; }
   void Refused() {
-    asked_ = false;
+    closeRequested_ = false;
     form_->modalResult_ = mrNone;
   }
 
  private:
   TWatch<TCustomForm> form_;
   BridgeHandle viewBefore_;
-  bool asked_ = false;
+  bool closeRequested_ = false;
   bool closed_ = false;
 };
 
@@ -152,7 +152,7 @@ void TCustomForm::DoCreate() {
   } catch (...) {
     if (!HandleCreateException()) throw;
   }
-  if (visibleWanted_) SetVisible(true);
+  if (visibleWhenCreated_) SetVisible(true);
 }
 
 bool TCustomForm::HandleCreateException() {
@@ -227,7 +227,7 @@ void TCustomForm::Dispatch(TMessage& message) {
 
 void TCustomForm::SetVisible(bool value) {
   if (creating_) {
-    visibleWanted_ = value;
+    visibleWhenCreated_ = value;
     return;
   }
   if (value && PopupMode == pmExplicit && formStyle_ != fsHidesOnDeactivate) SetFormStyle(fsStayOnTop);
@@ -317,7 +317,7 @@ int TCustomForm::ShowModal() {
 
 void TCustomForm::SetModalResult(int value) {
   modalResult_ = value;
-  if (value != mrNone && modalRun_ && !IsDestroying()) modalRun_->AskToClose();
+  if (value != mrNone && modalRun_ && !IsDestroying()) modalRun_->RequestClosing();
 }
 
 void TCustomForm::Close() {

@@ -134,7 +134,7 @@ class TCustomForm : public TScrollingWinControl {
   bool HoldsActiveForm();
   /// Returns whether typed keys reach this form: the form and all forms around it are active, and each has the inner
   /// one as its active control.
-  bool HasKeys();
+  bool HasKeyboardFocus();
   TWinControl* ActiveControl() const { return activeControl_; }
   void SetActiveControl(TWinControl* value);
   void FocusControl(TWinControl* control);
@@ -227,7 +227,7 @@ class TCustomForm : public TScrollingWinControl {
   bool ignoresMouse_ = false;
   bool active_ = false;
   bool creating_ = false;
-  bool visibleWanted_ = false;  // what the form definition sets; applied when the form is complete
+  bool visibleWhenCreated_ = false;  // what the form definition sets; applied when the form is complete
   bool released_ = false;
   bool freeOnClose_ = false;
 };

@@ -145,7 +145,7 @@ int TCustomForm::HitTestAt(TPoint screen, TPoint client) {
 void TCustomForm::WindowMouseEvent(TEventData& event) {
   auto& mouse = event.As<BridgeMouse>();
   const TControlWatch self(this);
-  if (!MouseOwner::TakeEvent(*this, mouse) || !self) return;
+  if (!MouseOwner::UpdateFromEvent(*this, mouse) || !self) return;
   const AtExit delivered([&event, press = mouse.Action == MouseAction::Down] {
     TApplicationGlobalState& state = GlobalState();
     if (!press) return;

@@ -38,7 +38,7 @@ TCustomForm* GetParentForm(TControl* control) {
 bool TCustomForm::HoldsActiveForm() {
   TCustomForm* const active = Screen->ActiveCustomForm;
   TControl* around = active && active->active_ ? active : nullptr;
-  while (around && around != this) around = around->ControlAround();
+  while (around && around != this) around = around->EnclosingControl();
   return active_ || around;
 }
 
@@ -46,7 +46,7 @@ bool TCustomForm::HoldsActiveForm() {
 void TCustomForm::ShowActive(bool active) {
   PostMessage(Handle(), WM_NCACTIVATE, active);
   if (Parent()) return;
-  if (TCustomForm* outer = GetParentForm(ControlAround())) PostMessage(outer->Handle(), WM_NCACTIVATE, active);
+  if (TCustomForm* outer = GetParentForm(EnclosingControl())) PostMessage(outer->Handle(), WM_NCACTIVATE, active);
 }
 
 void TCustomForm::Activate() {
@@ -96,9 +96,9 @@ void TCustomForm::FocusActiveControl() {
   target->Perform(WM_SETFOCUS);
 }
 
-bool TCustomForm::HasKeys() {
+bool TCustomForm::HasKeyboardFocus() {
   TCustomForm* outer = Parent() ? GetParentForm(this) : nullptr;
-  return active_ && (!outer || (outer->activeControl_ == this && outer->HasKeys()));
+  return active_ && (!outer || (outer->activeControl_ == this && outer->HasKeyboardFocus()));
 }
 
 void TCustomForm::FocusControl(TWinControl* control) {
@@ -141,27 +141,27 @@ bool TCustomForm::SetFocusedControl(TWinControl* control) {
   const auto focusing = control->HoldState(csFocusing);
 
   // A handler may move the focus, or free the form or the control. This focus change ends then.
-  const auto tell = [&](TWinControl* other, std::uint32_t message) {
+  const auto notify = [&](TWinControl* other, std::uint32_t message) {
     return SendFocusMessage(other, message) && self && receiver;
   };
   if (Screen->FocusedForm != this) {
     TCustomForm* before = std::exchange(Screen->FocusedForm, nullptr);
-    if (before && !tell(before, CM_DEACTIVATE)) return false;
+    if (before && !notify(before, CM_DEACTIVATE)) return false;
     Screen->FocusedForm = this;
-    if (!tell(this, CM_ACTIVATE)) return false;
+    if (!notify(this, CM_ACTIVATE)) return false;
   }
   if (!focusedControl_) focusedControl_ = this;
   if (focusedControl_ != control) {
     while (focusedControl_ && !focusedControl_->ContainsControl(control)) {
       TWinControl* left = focusedControl_;
       focusedControl_ = left->Parent();
-      if (!tell(left, CM_EXIT)) return false;
+      if (!notify(left, CM_EXIT)) return false;
     }
     while (focusedControl_ != control) {
       TWinControl* next = control;
       while (next->Parent() != focusedControl_) next = next->Parent();
       focusedControl_ = next;
-      if (!tell(next, CM_ENTER)) return false;
+      if (!notify(next, CM_ENTER)) return false;
     }
     for (TWinControl* parent = control->Parent(); parent; parent = parent->Parent()) {
       if (auto* scrolling = dynamic_cast<TScrollingWinControl*>(parent)) scrolling->AutoScrollInView(control);

@@ -155,11 +155,11 @@ bool TMenu::IsShortCut(TWMKey& message) {
   if ((wanted & 0xFF) == 0) return false;
   // Click all items from the root down to the found one, as if the menus were opened. Each click may recreate the items
   // below, so search for the item again after it.
-  constexpr int MostAttempts = 16;
+  constexpr int MaxAttempts = 16;
   const TWatch root(items_);
   HiddenItems hidden;
   bool found = false;
-  for (int attempt = 0; attempt < MostAttempts && root; ++attempt) {
+  for (int attempt = 0; attempt < MaxAttempts && root; ++attempt) {
     TWatch<TMenuItem> target(FindShortCut(root, wanted, hidden));
     if (!target) break;
     found = true;

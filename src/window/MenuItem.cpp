@@ -18,13 +18,13 @@ struct CommandPool {
   std::vector<bool> Used{true};  // 0 means no command
   std::size_t Lowest = 1;
 
-  std::uint16_t Take() {
+  std::uint16_t Allocate() {
     while (Lowest < Used.size() && Used[Lowest]) ++Lowest;
     if (Lowest == Used.size()) Used.push_back(false);
     Used[Lowest] = true;
     return static_cast<std::uint16_t>(Lowest);
   }
-  void Give(std::uint16_t command) {
+  void Release(std::uint16_t command) {
     if (command == 0) return;
     Used[command] = false;
     Lowest = std::min<std::size_t>(Lowest, command);
@@ -49,7 +49,7 @@ std::span<const Property> TMenuItem::Published() {
 
 void TMenuItem::Create(TComponent* owner) {
   Super::Create(owner);
-  command_ = Commands().Take();
+  command_ = Commands().Allocate();
 }
 
 void TMenuItem::Destroy() {
@@ -61,7 +61,7 @@ void TMenuItem::Destroy() {
   SetAction(nullptr);
   FreeAndNil(imageChanges_);
   FreeAndNil(bitmap_);
-  Commands().Give(command_);
+  Commands().Release(command_);
   Super::Destroy();
 }
 
@@ -105,12 +105,12 @@ TMenuItem* TMenuItem::Items(int index) const {
   return items_[static_cast<std::size_t>(index)];
 }
 
-bool TMenuItem::LiesIn(const TMenuItem* item) const {
-  return item == this || (parent_ && parent_->LiesIn(item)) || (mergedWith_ && mergedWith_->LiesIn(item));
+bool TMenuItem::IsInside(const TMenuItem* item) const {
+  return item == this || (parent_ && parent_->IsInside(item)) || (mergedWith_ && mergedWith_->IsInside(item));
 }
 
 void TMenuItem::Insert(int index, TMenuItem* item) {
-  if (item->parent_ || LiesIn(item)) throw EMenuError("Menu inserted twice");
+  if (item->parent_ || IsInside(item)) throw EMenuError("Menu inserted twice");
   if (index < 0 || index > Count()) throw EMenuError("Menu index out of range");
   if (index > 0) item->groupIndex_ = std::max(item->groupIndex_, Items(index - 1)->groupIndex_);
   VerifyGroupIndex(index, item->groupIndex_);
@@ -188,7 +188,7 @@ void TMenuItem::SetDefault(bool value) {
 void TMenuItem::SetRadioItem(bool value) {
   if (radioItem_ == value) return;
   radioItem_ = value;
-  if (checked_ && value) TurnSiblingsOff();
+  if (checked_ && value) UncheckSiblings();
   MenuChanged(true);
 }
 
@@ -196,14 +196,14 @@ void TMenuItem::SetChecked(bool value) {
   if (checked_ == value) return;
   checked_ = value;
   if (parent_) UpdateNativeItem();
-  if (checked_ && radioItem_) TurnSiblingsOff();
+  if (checked_ && radioItem_) UncheckSiblings();
 }
 
 void TMenuItem::SetGroupIndex(std::uint8_t value) {
   if (groupIndex_ == value) return;
   if (parent_) parent_->VerifyGroupIndex(MenuIndex(), value);
   groupIndex_ = value;
-  if (checked_ && radioItem_) TurnSiblingsOff();
+  if (checked_ && radioItem_) UncheckSiblings();
 }
 
 void TMenuItem::VerifyGroupIndex(int position, std::uint8_t value) {
@@ -214,7 +214,7 @@ void TMenuItem::VerifyGroupIndex(int position, std::uint8_t value) {
                 [value](TMenuItem* item) { item->groupIndex_ = std::max(item->groupIndex_, value); });
 }
 
-void TMenuItem::TurnSiblingsOff() {
+void TMenuItem::UncheckSiblings() {
   if (!parent_) return;
   for (TMenuItem* sibling : StillThere(parent_->items_)) {
     if (sibling != this && sibling->radioItem_ && sibling->groupIndex_ == groupIndex_) sibling->SetChecked(false);

@@ -155,10 +155,10 @@ class TMenuItem : public TComponent {
   void UpdateItems();
   bool HasNativeMenu() const { return handle_ || mergedWith_; }
   /// Returns whether this is `item`, or is shown anywhere below it.
-  bool LiesIn(const TMenuItem* item) const;
+  bool IsInside(const TMenuItem* item) const;
   void ActionChange(bool checkDefaults);
   void ActionExecuteChanged(const TNotifyEvent& execute);
-  void TurnSiblingsOff();
+  void UncheckSiblings();
   bool IsAutomatic(TMenuItemAutoFlag TMenuItem::*flag) const;
   BridgeHandle GetNativeItem();
   void UpdateNativeItem();

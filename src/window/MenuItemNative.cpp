@@ -8,7 +8,7 @@ namespace meshlo {
 
 void TMenuItem::MergeWith(TMenuItem* menu) {
   if (menu == merged_ || (menu && menu->IsDestroying())) return;
-  if (menu && LiesIn(menu)) throw EMenuError("Menu inserted twice");
+  if (menu && IsInside(menu)) throw EMenuError("Menu inserted twice");
   if (merged_) {
     merged_->mergedWith_ = nullptr;
     RemoveFreeNotification(merged_);
@@ -25,18 +25,18 @@ void TMenuItem::MergeWith(TMenuItem* menu) {
 std::vector<TMenuItem*> TMenuItem::MergedItems() const {
   if (!merged_) return items_;
   std::vector<TMenuItem*> shown;
-  std::span<TMenuItem*const> theirs = merged_->items_, own = items_;
-  while (!theirs.empty() || !own.empty()) {
-    const bool fromThem = own.empty() || (!theirs.empty() && theirs[0]->groupIndex_ <= own[0]->groupIndex_);
-    const std::uint8_t group = (fromThem ? theirs : own)[0]->groupIndex_;
+  std::span<TMenuItem*const> mergedItems = merged_->items_, own = items_;
+  while (!mergedItems.empty() || !own.empty()) {
+    const bool fromMerged = own.empty() || (!mergedItems.empty() && mergedItems[0]->groupIndex_ <= own[0]->groupIndex_);
+    const std::uint8_t group = (fromMerged ? mergedItems : own)[0]->groupIndex_;
     const auto take = [group](std::span<TMenuItem* const>& items) {
       const auto next = std::ranges::find_if(items, [group](TMenuItem* item) { return item->groupIndex_ > group; });
       const auto taken = items.first(static_cast<std::size_t>(next - items.begin()));
       items = items.subspan(taken.size());
       return taken;
     };
-    const auto ofThem = take(theirs), ofUs = take(own);
-    const auto& entries = fromThem ? ofThem : ofUs;
+    const auto mergedGroup = take(mergedItems), ownGroup = take(own);
+    const auto& entries = fromMerged ? mergedGroup : ownGroup;
     shown.insert(shown.end(), entries.begin(), entries.end());
   }
   return shown;

@@ -22,7 +22,7 @@ bool MouseOwner::OutsideClient() { return outsideClient; }
 
 TCustomForm* MouseOwner::Form() { return GlobalState().WindowCapture; }
 
-bool MouseOwner::TakeEvent(TCustomForm& form, const BridgeMouse& mouse) {
+bool MouseOwner::UpdateFromEvent(TCustomForm& form, const BridgeMouse& mouse) {
   TApplicationGlobalState& state = GlobalState();
   if (mouse.Action != MouseAction::Wheel) {
     constexpr auto held = static_cast<std::uint32_t>(MouseFlag::Buttons | MouseFlag::Double);

@@ -22,7 +22,7 @@ class MouseOwner {
   static TCustomForm* Form();
   /// Updates the state from a mouse event of a form's window. Returns false if the event belongs to a gesture and must
   /// be ignored.
-  static bool TakeEvent(TCustomForm& form, const BridgeMouse& mouse);
+  static bool UpdateFromEvent(TCustomForm& form, const BridgeMouse& mouse);
 
   /// The control that handles the current touch gesture.
   static TControl* Gesture();

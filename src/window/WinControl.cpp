@@ -193,36 +193,36 @@ void TWinControl::Remove(TControl* control) {
 void TWinControl::InsertControl(TControl* control) {
   const auto child = reinterpret_cast<std::uint64_t>(control);
   const TControlWatch inserted(control);
-  const auto isIn = [&] { return inserted && control->parent_ == this; };  // no handler has removed it
+  const auto isStillChild = [&] { return inserted && control->parent_ == this; };  // no handler has removed it
   Perform(CM_CONTROLLISTCHANGE, child, 1);
   Insert(control);
   if (!control->IsReading()) {
     for (const std::uint32_t message :
          {CM_PARENTCOLORCHANGED, CM_PARENTFONTCHANGED, CM_PARENTSHOWHINTCHANGED, CM_PARENTBIDIMODECHANGED,
           CM_PARENTDOUBLEBUFFEREDCHANGED, CM_PARENTCTL3DCHANGED}) {
-      if (isIn() && (message != CM_PARENTCTL3DCHANGED || control->IsWindowed)) control->Perform(message);
+      if (isStillChild() && (message != CM_PARENTCTL3DCHANGED || control->IsWindowed)) control->Perform(message);
     }
-    if (!isIn()) return;
+    if (!isStillChild()) return;
     // If this control is already showing, only the new child needs an update.
     if (!showing_) {
       UpdateControlState();
     } else if (control->IsWindowed) {
       static_cast<TWinControl*>(control)->UpdateControlState();
     }
-    if (isIn() && !control->Name.empty() && !Name.empty() && control->IsWindowed) {
+    if (isStillChild() && !control->Name.empty() && !Name.empty() && control->IsWindowed) {
       if (control->HandleAllocated() && !HandleAllocated()) {
         HandleNeeded();
       } else if (!control->HandleAllocated() && HandleAllocated()) {
         control->HandleNeeded();
       }
     }
-    if (isIn() && control->HandleAllocated() && HandleAllocated()) {
+    if (isStillChild() && control->HandleAllocated() && HandleAllocated()) {
       ObjectSetPropHandle(control->Handle(), ViewProp::Parent, Handle());
       control->SetViewBounds(control->BoundsRect());
     }
-    if (isIn()) AlignControl(control);
+    if (isStillChild()) AlignControl(control);
   }
-  if (isIn()) Perform(CM_CONTROLCHANGE, child, 1);
+  if (isStillChild()) Perform(CM_CONTROLCHANGE, child, 1);
 }
 
 void TWinControl::RemoveControl(TControl* control) {

@@ -12,7 +12,7 @@ namespace meshlo {
 namespace {
 
 /// The number of times that one pass may lay out the same control, in case its size never settles.
-constexpr int MostRealignments = 11;
+constexpr int MaxRealignments = 11;
 
 TRect BoundsWithMargins(const TControl* c) {
   const TMargins& m = c->Margins;
@@ -218,7 +218,7 @@ void TWinControl::ProcessAlignQueue(AlignQueue& queue) {
     while (!batch.Controls.empty()) {
       TWinControl* control = batch.Controls.back();
       batch.Controls.pop_back();
-      if (++counts[control] > MostRealignments) continue;
+      if (++counts[control] > MaxRealignments) continue;
       done.Controls.push_back(control);
       control->alignQueue_ = &queue;
       const AtExit forget([control, &done] {

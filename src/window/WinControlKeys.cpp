@@ -21,7 +21,7 @@ constexpr std::int32_t RepeatBit = 0x40000000;
 
 /// The control that receives a WM_KEYDOWN after its KeyDown was called for the same key. The message is for classes
 /// that handle it themselves.
-const TWinControl* KeyDownSeen = nullptr;
+const TWinControl* KeyDownCalled = nullptr;
 
 std::int64_t DialogKeyMask(int key) {
   switch (key) {
@@ -130,12 +130,12 @@ bool TWinControl::DoKeyDown(TWMKey& message) {
     return true;
   if (!receiver) return true;
   if (!active || !active->HandleAllocated()) return false;
-  const During seen(KeyDownSeen, active);
+  const During called(KeyDownCalled, active);
   return active->Perform(WM_KEYDOWN, message.WParam, message.LParam) != 0;
 }
 
 void TWinControl::WMKeyDown(TMessage& message) {
-  if (KeyDownSeen == this) return;
+  if (KeyDownCalled == this) return;
   std::uint16_t key = LowWord(message.WParam);
   KeyDown(key, 0);
 }
@@ -177,7 +177,7 @@ bool TWinControl::CanFocus() {
 
 bool TWinControl::Focused() {
   TCustomForm* form = GetParentForm(this);
-  return form && form->ActiveControl() == this && form->HasKeys();
+  return form && form->ActiveControl() == this && form->HasKeyboardFocus();
 }
 
 void TWinControl::SetFocus() {

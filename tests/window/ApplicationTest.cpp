@@ -8,7 +8,7 @@ using namespace meshlo::testing;
 
 namespace {
 
-/// Counts the events that it is set for.
+/// Counts the calls of an event.
 struct Counter {
   int Calls = 0;
   void Count(TObject*) { ++Calls; }
@@ -41,7 +41,7 @@ class TShared : public TDataModule {
 };
 MESHLO_DEFINE_CLASS(TShared)
 
-/// Writes down in which order it comes and goes.
+/// Records the order in which it is created and destroyed.
 class TOrdered : public TForm {
   MESHLO_CLASS(TOrdered, TForm)
  public:
@@ -69,7 +69,7 @@ MESHLO_DEFINE_CLASS(TOrdered)
 
 class ApplicationEvents : public WindowTest {};
 
-TEST_F(ApplicationEvents, AnswerForTheSystemsCommands) {
+TEST_F(ApplicationEvents, EnableAndRunTheSystemsCommands) {
   Counter clicks;
   auto* item = New<TMenuItem>(nullptr);
   item->OnClick = clicks.Event();
@@ -91,7 +91,7 @@ TEST_F(ApplicationEvents, AnswerForTheSystemsCommands) {
   EXPECT_EQ(ask(ApplicationEvent::ValidateCommand, 4), CommandState::Hidden);
 }
 
-TEST_F(ApplicationEvents, HandFilesToTheProgramOrKeepTheirNames) {
+TEST_F(ApplicationEvents, OpenFilesOrStoreTheirNames) {
   struct Opener {
     String Name;
     bool Opens = true;
@@ -111,7 +111,7 @@ TEST_F(ApplicationEvents, HandFilesToTheProgramOrKeepTheirNames) {
   EXPECT_EQ(Application->PendingFileName, u"/songs/é.state");
 }
 
-TEST_F(ApplicationEvents, ReachTheirHandlers) {
+TEST_F(ApplicationEvents, CallTheirHandlers) {
   Counter activated, deactivated, launched, notice;
   Application->OnActivate = activated.Event();
   Application->OnDeactivate = deactivated.Event();
@@ -132,7 +132,7 @@ TEST_F(ApplicationEvents, ReachTheirHandlers) {
 
 class ApplicationObject : public WindowTest {};
 
-TEST_F(ApplicationObject, MinimisesAndRestoresAllItsWindows) {
+TEST_F(ApplicationObject, MinimisesAndRestoresAllWindows) {
   struct Listener {
     int Restored = 0;
     void Restore(TObject*) { ++Restored; }
@@ -160,7 +160,7 @@ TEST_F(ApplicationObject, MinimisesAndRestoresAllItsWindows) {
   Application->OnRestore = {};
 }
 
-TEST_F(ApplicationObject, TakesOverTheHostsOnce) {
+TEST_F(ApplicationObject, AdoptsTheHostsApplicationOnlyOnce) {
   const BridgeHandle first = Cocoa.QNApplicationCreate(), second = Cocoa.QNApplicationCreate();
   Application->AdoptExternalHandle(Application->Handle());
   EXPECT_FALSE(Application->HostHandleAdopted());
@@ -171,12 +171,12 @@ TEST_F(ApplicationObject, TakesOverTheHostsOnce) {
   EXPECT_EQ(&GlobalState(), Cocoa.QNApplicationGetGlobalState(first));
   auto* timer = dynamic_cast<TTimer*>(Application->Components().front());
   ASSERT_TRUE(timer);
-  EXPECT_TRUE(RunUntil([timer] { return !timer->Enabled(); })) << "the host has its own idle work";
+  EXPECT_TRUE(RunUntil([timer] { return !timer->Enabled(); })) << "the host has its own idle processing";
   Cocoa.QNApplicationRelease(first);
   Cocoa.QNApplicationRelease(second);
 }
 
-TEST_F(ApplicationObject, TellsControlsThatTheMouseCameAndWent) {
+TEST_F(ApplicationObject, NotifiesControlsThatTheMouseEntersAndLeaves) {
   TForm* form = ShowForm({0, 0, 200, 100});
   auto* a = New<TControl>(form);
   a->SetParent(form);
@@ -199,7 +199,7 @@ TEST_F(ApplicationObject, TellsControlsThatTheMouseCameAndWent) {
   form->Free();
 }
 
-TEST_F(ApplicationObject, HandsExceptionsOfHandlersToOneHandler) {
+TEST_F(ApplicationObject, PassesExceptionsOfHandlersToOnException) {
   struct Listener {
     String Message;
     void Fail(TObject*) { throw EInvalidOperation("no"); }
@@ -220,7 +220,7 @@ TEST_F(ApplicationObject, HandsExceptionsOfHandlersToOneHandler) {
 
 class DataModules : public WindowTest {};
 
-TEST_F(DataModules, AreBuiltFromTheirDefinitionAndListed) {
+TEST_F(DataModules, AreBuiltFromFormDefinitionsAndListed) {
   struct Listener {
     String Message;
     void Failed(TObject*, const Exception& e) { Message = e.Message(); }
@@ -239,7 +239,7 @@ TEST_F(DataModules, AreBuiltFromTheirDefinitionAndListed) {
 
 class FormSettings : public WindowTest {};
 
-TEST_F(FormSettings, DecideWhenAFormHearsOfItsCreation) {
+TEST_F(FormSettings, DecideWhenOnCreateIsCalled) {
   for (const bool old : {false, true}) {
     TOrdered::Old = old;
     TOrdered::Order.clear();
@@ -248,7 +248,7 @@ TEST_F(FormSettings, DecideWhenAFormHearsOfItsCreation) {
   }
 }
 
-TEST_F(FormSettings, KeepTheSheetOfGlassWhileAMarginAsksForIt) {
+TEST_F(FormSettings, KeepSheetOfGlassWhileAMarginIsWholeWindow) {
   auto* form = New<TForm>(nullptr);
   Counter changes;
   TGlassFrame& glass = form->GlassFrame;
@@ -266,9 +266,9 @@ TEST_F(FormSettings, KeepTheSheetOfGlassWhileAMarginAsksForIt) {
   EXPECT_FALSE(glass.SheetOfGlass());
 }
 
-TEST_F(FormSettings, LoseTheFullScreenWithTheForm) {
+TEST_F(FormSettings, EndFullScreenWhenTheFormIsFreed) {
   TForm* form = ShowForm({10, 10, 200, 100});
-  EXPECT_FALSE(form->ToggleFullScreen(true)) << "nobody asked for it yet";
+  EXPECT_FALSE(form->ToggleFullScreen(true)) << "not requested yet";
   EXPECT_TRUE(form->ToggleFullScreen(false));
   EXPECT_TRUE(TCustomForm::FullScreenActive());
   form->Free();

@@ -13,13 +13,13 @@ using namespace meshlo::testing;
 
 namespace {
 
-/// Writes down what happens to it.
+/// Records the mouse events and sizes that it receives.
 class TProbe : public TWinControl {
   MESHLO_CLASS(TProbe, TWinControl)
  public:
   std::vector<std::string> Log;
   std::vector<TMessage> Sizes;
-  TShiftState Shift = 0;  // of the last press
+  TShiftState Shift = 0;  // during the last press
 
   using Super::Create;
   void Dispatch(TMessage& message) override {
@@ -82,7 +82,7 @@ class Controls : public WindowTest {
   TProbe* probe_ = nullptr;
 };
 
-TEST_F(Controls, BoundsAreInForceOnTheNextLine) {
+TEST_F(Controls, BoundsChangeImmediately) {
   ASSERT_TRUE(probe_->HandleAllocated());
   probe_->SetBounds(3, 4, 50, 60);
   EXPECT_EQ(probe_->BoundsRect(), (TRect{3, 4, 53, 64}));
@@ -100,7 +100,7 @@ TEST_F(Controls, ClicksReachTheControlUnderTheMouse) {
   probe_->Log.clear();
   Click(form_, 10, 5);
   EXPECT_TRUE(probe_->Log.empty());
-  // The press holds the mouse; a release outside is no click.
+  // The press captures the mouse, but a release outside the control is not a click.
   Mouse(form_, MouseAction::Down, 25, 15);
   EXPECT_TRUE(probe_->MouseCapture());
   Mouse(form_, MouseAction::Up, 5, 5);
@@ -131,7 +131,7 @@ TEST_F(Controls, ControlClickIsARightClickThatOpensTheMenuOnRelease) {
   EXPECT_EQ(listener.At, (TPoint{5, 5}));
 }
 
-TEST_F(Controls, TheExtraButtonsAreButtonsOfTheirOwn) {
+TEST_F(Controls, ReportTheExtraMouseButtons) {
   for (const int button : {3, 4}) {
     probe_->Log.clear();
     Click(form_, 25, 15, button);
@@ -141,7 +141,7 @@ TEST_F(Controls, TheExtraButtonsAreButtonsOfTheirOwn) {
   }
 }
 
-TEST_F(Controls, APressIsHandedOverWithItsButtonAndKeys) {
+TEST_F(Controls, PressesCanBePassedOnWithButtonAndKeys) {
   auto* other = New<TProbe>(form_);
   other->SetParent(form_);
   other->SetBounds(120, 10, 80, 40);
@@ -157,7 +157,7 @@ TEST_F(Controls, APressIsHandedOverWithItsButtonAndKeys) {
   SetCaptureControl(nullptr);
 }
 
-TEST_F(Controls, ADragBeginsAtADistanceThatFollowsTheScale) {
+TEST_F(Controls, TheDragThresholdDependsOnTheScale) {
   SetDragStartPoint(10, 10);
   EXPECT_FALSE(IsDragThresholdExceeded(18, 2, -1));
   EXPECT_TRUE(IsDragThresholdExceeded(19, 10, -1));
@@ -170,7 +170,7 @@ TEST_F(Controls, ADragBeginsAtADistanceThatFollowsTheScale) {
   SetDragStartPoint(NoDragStart, 0);
 }
 
-TEST_F(Controls, DisabledAndHiddenControlsLetTheMouseThrough) {
+TEST_F(Controls, DisabledAndHiddenControlsIgnoreTheMouse) {
   probe_->SetEnabled(false);
   EXPECT_EQ(form_->ControlAtPos({25, 15}, false), nullptr);
   EXPECT_EQ(form_->ControlAtPos({25, 15}, true), probe_);
@@ -197,10 +197,10 @@ TEST_F(Controls, WheelStepsAddUp) {
   turn(-130);
   EXPECT_EQ(listener.Down, 1);
   turn(-110);
-  EXPECT_EQ(listener.Down, 2) << "10 were left over";
+  EXPECT_EQ(listener.Down, 2) << "10 are left over from the step before";
 }
 
-TEST_F(Controls, FineWheelEventsGiveWholeNotches) {
+TEST_F(Controls, HighResolutionWheelsAddUpToWholeNotches) {
   struct Listener {
     std::vector<int> Deltas;
     void Wheel(TObject*, TShiftState, int delta, TPoint, bool& handled) {
@@ -214,7 +214,7 @@ TEST_F(Controls, FineWheelEventsGiveWholeNotches) {
     BridgeInput wheel;
     wheel.Kind = MouseAction::Wheel;
     wheel.X = wheel.Y = 150;
-    wheel.DeltaY = 36;  // three tenths of a notch, as a touchpad tells
+    wheel.DeltaY = 36;  // 0.3 notches, as a touchpad reports them
     Cocoa.QNSendInput(form_->NativeWindow(), &wheel);
     deltas.push_back(listener.Deltas.empty() ? 0 : listener.Deltas.back());
     listener.Deltas.clear();
@@ -222,7 +222,7 @@ TEST_F(Controls, FineWheelEventsGiveWholeNotches) {
   EXPECT_EQ(deltas, (std::vector{0, 0, 0, 120, 0, 0, 120}));
 }
 
-TEST_F(Controls, UnusedWheelStepsClimbToTheParents) {
+TEST_F(Controls, UnhandledWheelStepsReachTheParents) {
   struct Listener {
     TShiftState Shift = 0;
     void Wheel(TObject*, TShiftState shift, int, TPoint, bool& handled) {
@@ -235,7 +235,7 @@ TEST_F(Controls, UnusedWheelStepsClimbToTheParents) {
   EXPECT_EQ(listener.Shift, ssDouble) << "sideways";
 }
 
-TEST_F(Controls, ReleasesByCodeTellTheWindowOnce) {
+TEST_F(Controls, ReleasesSentByCodeNotifyTheWindowOnce) {
   static int posted;
   posted = 0;
   const auto real = Cocoa.QNWindowPostMouseEvent;
@@ -250,7 +250,7 @@ TEST_F(Controls, ReleasesByCodeTellTheWindowOnce) {
   Cocoa.QNWindowPostMouseEvent = real;
 }
 
-TEST_F(Controls, ConstraintsPullEachOtherAndHoldTheSize) {
+TEST_F(Controls, ConstraintsAdjustEachOtherAndLimitTheSize) {
   TSizeConstraints& limits = probe_->Constraints;
   limits.SetMinWidth(80);
   limits.SetMaxWidth(50);
@@ -266,7 +266,7 @@ TEST_F(Controls, ConstraintsPullEachOtherAndHoldTheSize) {
   EXPECT_EQ(probe_->Width(), 50);
 }
 
-TEST_F(Controls, ScalingKeepsNeighboursTogether) {
+TEST_F(Controls, ScalingKeepsNeighboursAdjacent) {
   auto* control = New<TControl>(form_);
   control->SetBounds(5, 0, 11, 9);
   control->ChangeScale(2, 1);
@@ -280,7 +280,7 @@ TEST_F(Controls, ScalingKeepsNeighboursTogether) {
   EXPECT_EQ(control->Constraints.MaxWidth(), 10);
 }
 
-TEST_F(Controls, ChildrenFollowTheirParentsColourUntilTheyHaveTheirOwn) {
+TEST_F(Controls, ChildrenUseTheParentsColourUntilTheyHaveTheirOwn) {
   form_->SetColor(0x112233);
   EXPECT_EQ(probe_->Color(), 0x112233);
   EXPECT_TRUE(probe_->ParentColor());
@@ -328,7 +328,7 @@ TEST_F(Controls, UpdatesReachTheViewEvery16Milliseconds) {
   const auto start = std::chrono::steady_clock::now();
   probe_->Update();
   probe_->Update();
-  // On a busy machine the two can be further apart than that.
+  // On a busy machine, the two calls can be further apart.
   const bool together = std::chrono::steady_clock::now() - start < std::chrono::milliseconds(15);
   EXPECT_TRUE(updates == 1 || !together) << updates;
   updates = 1;
@@ -338,7 +338,7 @@ TEST_F(Controls, UpdatesReachTheViewEvery16Milliseconds) {
   Cocoa.QNControlUpdate = real;
 }
 
-TEST_F(Controls, AControlMayFreeItselfInItsClick) {
+TEST_F(Controls, MayFreeThemselvesInOnClick) {
   struct Listener {
     TControl* Control;
     void Click(TObject*) { Control->Free(); }
@@ -353,7 +353,7 @@ TEST_F(Controls, AControlMayFreeItselfInItsClick) {
   EXPECT_EQ(GetCaptureControl(), nullptr);
 }
 
-TEST_F(Controls, MayBeFreedByTheKeyOrWheelStepTheyGet) {
+TEST_F(Controls, MayBeFreedByKeyAndWheelHandlers) {
   struct Killer {
     TControl* Victim;
     void Free() { std::exchange(Victim, nullptr)->Free(); }
@@ -379,7 +379,7 @@ TEST_F(Controls, MayBeFreedByTheKeyOrWheelStepTheyGet) {
   EXPECT_EQ(form_->ControlCount(), 0);
 }
 
-TEST_F(Controls, MayBeFreedByWhoeverHearsOfTheirSizeOrOfAGesture) {
+TEST_F(Controls, MayBeFreedBySizeAndGestureHandlers) {
   struct Killer {
     TControl* Victim = nullptr;
     void Free() {
@@ -429,7 +429,7 @@ TEST_F(Controls, MayBeFreedByWhoeverHearsOfTheirSizeOrOfAGesture) {
   EXPECT_EQ(MouseOwner::Gesture(), nullptr);
 }
 
-TEST_F(Controls, MayBeFreedWhileTheyTakeTheSizeOfTheirChildrenOrTheStateOfTheirAction) {
+TEST_F(Controls, MayBeFreedDuringAutoSizeAndActionUpdates) {
   struct Killer {
     TControl* Victim = nullptr;
     void Free(TObject*) { std::exchange(Victim, nullptr)->Free(); }
@@ -457,7 +457,7 @@ TEST_F(Controls, MayBeFreedWhileTheyTakeTheSizeOfTheirChildrenOrTheStateOfTheirA
   EXPECT_FALSE(killer.Victim);
 }
 
-TEST_F(Controls, MayBeFreedByWhoeverHearsThatTheyAreLeftOrGetOrLoseTheirView) {
+TEST_F(Controls, MayBeFreedByFocusAndViewHandlers) {
   struct Killer {
     TControl* Victim = nullptr;
     void Free(TObject*) {
@@ -502,17 +502,17 @@ TEST_F(Controls, MayBeFreedByWhoeverHearsThatTheyAreLeftOrGetOrLoseTheirView) {
   listen(late);
   killer.Victim = late;
   late->Show();
-  EXPECT_FALSE(killer.Victim) << "its view got a size";
+  EXPECT_FALSE(killer.Victim) << "when its view receives a size";
 }
 
-TEST_F(Controls, AreReleasedAlsoWhenTheirClickFails) {
+TEST_F(Controls, ReceiveTheReleaseEvenIfOnClickThrows) {
   struct Listener {
     int Errors = 0, Releases = 0;
     void Fail(TObject*) { throw EInvalidOperation("no"); }
-    void Hear(TObject*, const Exception&) { ++Errors; }
+    void HandleException(TObject*, const Exception&) { ++Errors; }
     void Up(TObject*, TMouseButton, TShiftState, int, int) { ++Releases; }
   } listener;
-  Application->OnException = On<&Listener::Hear>(&listener);
+  Application->OnException = On<&Listener::HandleException>(&listener);
   auto* button = New<TControl>(form_);
   button->SetParent(form_);
   button->SetBounds(150, 60, 20, 20);
@@ -524,7 +524,7 @@ TEST_F(Controls, AreReleasedAlsoWhenTheirClickFails) {
   Application->OnException = nullptr;
 }
 
-TEST_F(Controls, HearOfTheMouseAgainWhenAGesturesEndWasLost) {
+TEST_F(Controls, ReceiveTheMouseAgainWhenTheEndOfAGestureIsLost) {
   MouseOwner::SetGesture(form_);
   Click(form_, 25, 15);
   EXPECT_EQ(probe_->Log, (Log{"down 0 at 5,5", "click", "up 0 at 5,5"}));
@@ -544,15 +544,15 @@ TEST_F(Controls, APressEndsWithoutAClickWhenItsReleaseIsLost) {
   EXPECT_EQ(GetCaptureControl(), nullptr) << "no event reaches a disabled control";
 }
 
-TEST_F(Controls, APressIsOverWhenItsHandlerDisablesTheControl) {
+TEST_F(Controls, APressEndsWhenItsHandlerDisablesTheControl) {
   struct Listener {
     void Down(TObject* sender, TMouseButton, TShiftState, int, int) {
       static_cast<TControl*>(sender)->SetEnabled(false);
       throw Exception("handler");
     }
-    void Hear(TObject*, const Exception&) {}
+    void HandleException(TObject*, const Exception&) {}
   } listener;
-  Application->OnException = On<&Listener::Hear>(&listener);
+  Application->OnException = On<&Listener::HandleException>(&listener);
   probe_->OnMouseDown = On<&Listener::Down>(&listener);
   Mouse(form_, MouseAction::Down, 25, 15, 1);
   EXPECT_EQ(probe_->Log, (Log{"down 1 at 5,5", "up 1 at -1,-1"}));
@@ -560,7 +560,7 @@ TEST_F(Controls, APressIsOverWhenItsHandlerDisablesTheControl) {
   Application->OnException = nullptr;
 }
 
-TEST_F(Controls, KeysWithOptionPassTheMenusByWhenTheStyleSaysSo) {
+TEST_F(Controls, CanReceiveKeysWithOptionBeforeTheMenus) {
   struct Listener {
     int Clicks = 0, Keys = 0;
     void Click(TObject*) { ++Clicks; }
@@ -581,7 +581,7 @@ TEST_F(Controls, KeysWithOptionPassTheMenusByWhenTheStyleSaysSo) {
   EXPECT_EQ(std::pair(listener.Clicks, listener.Keys), std::pair(1, 1));
 }
 
-TEST_F(Controls, TheCursorIsThatOfWhatLiesUnderTheMouse) {
+TEST_F(Controls, ShowTheCursorOfTheControlUnderTheMouse) {
   auto* hand = New<TControl>(form_);
   hand->SetParent(form_);
   hand->SetBounds(150, 0, 50, 50);
@@ -603,7 +603,7 @@ TEST_F(Controls, TheCursorIsThatOfWhatLiesUnderTheMouse) {
   Screen->SetCursor(crDefault);
 }
 
-TEST_F(Controls, WhatSitsInAForeignViewOutlivesIt) {
+TEST_F(Controls, ControlsInAForeignViewOutliveTheView) {
   auto* box = New<TProbe>(form_);
   box->UsesControlView = true;
   box->SetParent(form_);
@@ -616,7 +616,7 @@ TEST_F(Controls, WhatSitsInAForeignViewOutlivesIt) {
   guest->Free();
 }
 
-TEST_F(Controls, ScrollRangesHoldTheChildren) {
+TEST_F(Controls, ScrollRangesIncludeAllChildren) {
   auto* area = New<TScrollBox>(form_);
   area->SetParent(form_);
   area->SetBounds(0, 0, 100, 100);
@@ -648,7 +648,7 @@ TEST_F(Controls, ScrollRangesHoldTheChildren) {
   EXPECT_EQ(area->HorzScrollBar.Range(), 300);
 }
 
-TEST_F(Controls, ScrollBoxesAskForTheFrameOfTheirBorderStyle) {
+TEST_F(Controls, ScrollBoxesRequestAFrameForTheirBorderStyle) {
   auto* box = New<TFramedBox>(form_);
   const struct {
     bool Ctl3D;

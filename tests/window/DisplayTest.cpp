@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::uint32_t Paper = 0xFFF4F0E6, Ink = 0xFF2E3440, Up = 0xFF5E81AC, Down = 0xFFBF616A, Line = 0xFFD8DEE9;
 
-/// Paints itself into the pixels of the window.
+/// Paints into the pixels of its window.
 class TPainted : public TWinControl {
   MESHLO_CLASS(TPainted, TWinControl)
  public:
@@ -64,7 +64,7 @@ class TButton : public TPainted {
 };
 MESHLO_DEFINE_CLASS(TButton)
 
-/// Shows each letter as a bar, the taller the later in the alphabet.
+/// Shows each letter as a bar. Later letters of the alphabet have taller bars.
 class TField : public TPainted {
   MESHLO_CLASS(TField, TPainted)
  public:
@@ -119,7 +119,7 @@ class TDemonstration : public TForm {
     self->SetColor(0xC8BEB4);
     self->Padding.SetBounds(10, 10, 10, 10);
     self->Sheet = &f.Add<TSheet>(u"Sheet", [&](TSheet& sheet) {
-      sheet.DesignSize = {340, 220};  // of the children's bounds below
+      sheet.DesignSize = {340, 220};  // the size that the children's bounds below refer to
       sheet.SetAlign(alClient);
       self->Name = &f.Add<TField>(u"Name", [](TField& field) {
         field.SetBounds(16, 20, 200, 24);
@@ -138,7 +138,7 @@ MESHLO_DEFINE_CLASS(TDemonstration)
 
 using DisplayedForm = Displayed<WindowTest>;
 
-TEST_F(DisplayedForm, IsShownClickedTypedIntoAndPhotographed) {
+TEST_F(DisplayedForm, CanBeShownClickedTypedIntoAndCaptured) {
   struct Listener {
     int Clicks = 0;
     void Click(TObject*) { ++Clicks; }
@@ -166,7 +166,7 @@ TEST_F(DisplayedForm, IsShownClickedTypedIntoAndPhotographed) {
   EXPECT_TRUE(form->Name->Focused());
   constexpr int M = 50, E = 18, S = 31, H = 35;
   EXPECT_TRUE(RunUntil([&] {
-    if (form->Name->Caption().empty()) ::PressKey(M);  // the keyboard arrives once the window is on the screen
+    if (form->Name->Caption().empty()) ::PressKey(M);  // keys only arrive once the window is on the screen
     return !form->Name->Caption().empty();
   }));
   for (const int key : {E, S, H}) ::PressKey(key);
@@ -187,8 +187,8 @@ TEST_F(DisplayedForm, IsShownClickedTypedIntoAndPhotographed) {
   form->Free();
 }
 
-TEST(DisplayedScreen, HasTheDensityOfTheDesktop) {
-  if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
+TEST(DisplayedScreen, UsesTheDensityOfTheDesktop) {
+  if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process already uses another display";
   ASSERT_TRUE(StartVirtualDisplay());
   SetDotsPerInch(192);
   ASSERT_TRUE(StartWindowFramework());
@@ -198,8 +198,8 @@ TEST(DisplayedScreen, HasTheDensityOfTheDesktop) {
 
 struct EnlargingDesktop : ::testing::TestWithParam<std::pair<const char*, int>> {};
 
-TEST_P(EnlargingDesktop, HasItsScreenUsedPixelByPixel) {
-  if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
+TEST_P(EnlargingDesktop, DoesNotEnlargeForms) {
+  if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process already uses another display";
   ASSERT_TRUE(StartVirtualDisplay());
   setenv("QT_SCALE_FACTOR", GetParam().first, 1);
   ASSERT_TRUE(StartWindowFramework());
@@ -218,7 +218,7 @@ TEST_P(EnlargingDesktop, HasItsScreenUsedPixelByPixel) {
 INSTANTIATE_TEST_SUITE_P(Scales, EnlargingDesktop,
                          ::testing::Values(std::pair{"1.25", 120}, std::pair{"1.5", 144}, std::pair{"2", 192}));
 
-TEST_F(DisplayedForm, ADialogTakesTheKeysBackFromWhatItBlocks) {
+TEST_F(DisplayedForm, AModalDialogTakesTheKeyboardBackFromBlockedForms) {
   struct Script {
     TForm* Dialog;
     TField* Field;
@@ -228,7 +228,7 @@ TEST_F(DisplayedForm, ADialogTakesTheKeysBackFromWhatItBlocks) {
       ++Ticks;
       if (Ticks == Shown) FocusWindowAt(210, 160);
       if (!Field->Caption().empty()) return Dialog->SetModalResult(mrOk);
-      if (Ticks % Settled == 0) ::PressKey(A);  // now and then: what comes after the dialog is the form's
+      if (Ticks % Settled == 0) ::PressKey(A);  // not too often: keys after the end of the dialog go to the form
       if (Ticks > TooLate) Dialog->SetModalResult(mrCancel);
     }
   };

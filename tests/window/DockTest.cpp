@@ -45,7 +45,7 @@ class Docking : public WindowTest {
   TWinControl* A() { return controls_[0]; }
   TWinControl* B() { return controls_[1]; }
   TWinControl* C() { return controls_[2]; }
-  /// Where the controls are, those that are not docked here left out.
+  /// Returns the bounds of all visible controls that are docked in the site.
   std::vector<std::string> Places() {
     std::vector<std::string> places;
     for (TControl* control : controls_) {
@@ -92,7 +92,7 @@ TEST_F(Docking, ControlsShareTheSite) {
   EXPECT_EQ(Places(), (Texts{"a 0,12 300x84", "c 0,112 300x88"}));
 }
 
-TEST_F(Docking, AWholeRowMovesAsideForOneThatGoesAcross) {
+TEST_F(Docking, AControlCanBeDockedBesideAWholeRow) {
   A()->ManualDock(site_);
   B()->ManualDock(site_, nullptr, alRight);
   C()->ManualDock(site_, nullptr, alTop);
@@ -101,33 +101,33 @@ TEST_F(Docking, AWholeRowMovesAsideForOneThatGoesAcross) {
   EXPECT_EQ(Places(), (Texts{"a 0,12 96x188", "b 100,12 96x188", "c 200,12 100x188"}));
 }
 
-TEST_F(Docking, SplittersAndCloseButtonsWorkWithTheMouse) {
+TEST_F(Docking, SplittersAndCloseButtonsHandleTheMouse) {
   A()->ManualDock(site_);
   B()->ManualDock(site_);
   Drag(site_, {148, 50}, {98, 50});
   EXPECT_EQ(Places(), (Texts{"a 0,12 96x188", "b 100,12 200x188"}));
   Drag(site_, {98, 50}, {-50, 50});
-  EXPECT_EQ(A()->Width(), 10) << "the splitter keeps its distance";
+  EXPECT_EQ(A()->Width(), 10) << "the splitter keeps a distance from the edge";
   Drag(site_, {294, 6}, {200, 100});
-  EXPECT_TRUE(B()->Visible()) << "released elsewhere";
+  EXPECT_TRUE(B()->Visible()) << "released outside of the close button";
   Click(site_, 294, 6);
   EXPECT_EQ(Places(), Texts{"a 0,12 300x188"});
   B()->Show();
   EXPECT_EQ(A()->Width(), 146) << "too little room for the old sizes";
 }
 
-TEST_F(Docking, ANewManagerTakesInWhatIsThere) {
+TEST_F(Docking, ANewManagerPlacesExistingChildren) {
   site_->SetUseDockManager(false);
   for (TWinControl* control : controls_) control->SetParent(site_);
   site_->SetUseDockManager(true);
   EXPECT_EQ(ToText(A()->BoundsRect()), "200,12 100x188");
-  EXPECT_EQ(ToText(C()->BoundsRect()), "0,12 96x188") << "each goes before the others";
+  EXPECT_EQ(ToText(C()->BoundsRect()), "0,12 96x188") << "each one is inserted first";
   B()->Free();
   controls_.erase(controls_.begin() + 1);
   EXPECT_EQ(ToText(C()->BoundsRect()), "0,12 196x188");
 }
 
-TEST_F(Docking, SizesAreRememberedForEachPlace) {
+TEST_F(Docking, SizesAreStoredForEachKindOfSite) {
   TWinControl* const bar = New<TWinControl>(site_);
   bar->SetParent(site_);
   bar->SetAlign(alTop);
@@ -146,7 +146,7 @@ TEST_F(Docking, SizesAreRememberedForEachPlace) {
   EXPECT_EQ(A()->TBDockHeight, 30);
 }
 
-TEST_F(Docking, OneThatWasHiddenGoesWhereItLies) {
+TEST_F(Docking, AHiddenControlIsDockedByItsBoundsWhenShown) {
   A()->ManualDock(site_);
   const std::pair<TRect, Texts> cases[] = {
       {{0, 10, 300, 60}, {"a 0,112 300x88", "b 0,12 300x84"}},
@@ -164,14 +164,14 @@ TEST_F(Docking, OneThatWasHiddenGoesWhereItLies) {
   }
 }
 
-TEST_F(Docking, TheNearestEdgeCountsAndOutsideOfACornerTheSides) {
+TEST_F(Docking, GetDockEdgeReturnsTheNearestEdge) {
   A()->SetBounds(0, 0, 100, 50);
   const std::pair<TPoint, TAlign> cases[] = {{{0, 5}, alLeft},    {{50, 49}, alBottom}, {{50, 25}, alTop},
                                              {{-5, -50}, alLeft}, {{101, 90}, alRight}, {{50, -3}, alTop}};
   for (const auto& [point, edge] : cases) EXPECT_EQ(A()->GetDockEdge(point), edge) << point.X << "," << point.Y;
 }
 
-TEST_F(Docking, GrabbersTellWhatTheyHold) {
+TEST_F(Docking, GrabbersShowTheCaptionAsHint) {
   A()->SetCaption(u"Mixer");
   A()->ManualDock(site_);
   const auto hint = [&](int x, int y) {
@@ -183,20 +183,20 @@ TEST_F(Docking, GrabbersTellWhatTheyHold) {
   EXPECT_EQ(hint(148, 50), u"") << "a splitter";
 }
 
-TEST_F(Docking, DraggedOutAControlFloats) {
+TEST_F(Docking, AControlThatIsDraggedOutFloats) {
   A()->ManualDock(site_);
   B()->ManualDock(site_);
   const std::size_t forms = Screen->CustomForms().size();
   Mouse(site_, MouseAction::Down, 170, 6);  // on its grabber
   Mouse(site_, MouseAction::Move, 20, 100);
-  ASSERT_EQ(Screen->CustomForms().size(), forms + 1) << "the place that it would get";
+  ASSERT_EQ(Screen->CustomForms().size(), forms + 1) << "the outline of its future place";
   EXPECT_EQ(ToText(Screen->CustomForms().back()->BoundsRect()), "100,100 73x200");
   Mouse(site_, MouseAction::Move, 450, 50);
   Mouse(site_, MouseAction::Up, 450, 50);
   ASSERT_TRUE(B()->Floating());
   auto* const window = static_cast<TCustomForm*>(B()->HostDockSite());
   EXPECT_EQ(Places(), Texts{"a 0,12 300x188"});
-  EXPECT_EQ(ToText(B()->BoundsRect()), "0,12 80x60") << "as large as before it was docked";
+  EXPECT_EQ(ToText(B()->BoundsRect()), "0,12 80x60") << "the size from before it was docked";
   EXPECT_TRUE(window->Showing());
 
   const TPoint before{window->Left(), window->Top()};
@@ -212,10 +212,10 @@ TEST_F(Docking, DraggedOutAControlFloats) {
 
   Drag(window, {10, 30}, window->ScreenToClient(site_->ClientToScreen({150, 190})));
   EXPECT_EQ(Places(), (Texts{"a 0,12 300x84", "b 0,112 300x88"}));
-  EXPECT_TRUE(RunUntil([&] { return Screen->CustomForms().size() == forms; })) << "the empty window goes";
+  EXPECT_TRUE(RunUntil([&] { return Screen->CustomForms().size() == forms; })) << "the empty window is freed";
 }
 
-TEST_F(Docking, WhatWasAlignedElsewhereLeavesItsGrabberFree) {
+TEST_F(Docking, AnEarlierAlignmentDoesNotCoverTheGrabber) {
   TForm* const other = ShowForm({500, 0, 700, 100});
   A()->SetParent(other);
   A()->SetAlign(alTop);
@@ -240,7 +240,7 @@ TEST_F(Docking, HandlersMayUndockAndFreeControls) {
   B()->OnResize = On<&Killer::Float>(&floater);
   C()->ManualDock(site_);
   B()->OnResize = nullptr;
-  EXPECT_EQ(Places(), (Texts{"a 0,12 196x188", "c 200,12 100x188"})) << "its neighbour has its room";
+  EXPECT_EQ(Places(), (Texts{"a 0,12 196x188", "c 200,12 100x188"})) << "its neighbour takes its space";
   C()->OnResize = On<&Killer::Kill>(&killer);
   site_->SetBounds(0, 0, 350, 200);
   controls_.erase(controls_.begin());
@@ -258,7 +258,7 @@ TEST_F(Docking, ADragEndsWithTheFramework) {
   site_ = ShowForm({});
 }
 
-TEST_F(Docking, ASiteCanKeepItsControls) {
+TEST_F(Docking, ASiteCanRefuseToReleaseControls) {
   A()->ManualDock(site_);
   B()->ManualDock(site_);
   site_->OnUnDock = On<&Docking::Refuse>(this);
@@ -306,7 +306,7 @@ TEST_F(Docking, TheLayoutCanBeStored) {
   EXPECT_EQ(Places(), before);
   Fuzz({stored}, load);
 
-  TMemoryStream alone;  // a control in place of all
+  TMemoryStream alone;  // a layout whose top zone has a control
   alone.Put<std::int32_t>(0x40000);
   for (const std::int32_t number : {0, 0, 0}) alone.Put(number);
   alone.Put(std::uint8_t{0});

@@ -9,7 +9,7 @@ namespace {
 
 using Log = std::vector<std::string>;
 
-/// Data of a program's own.
+/// A drag object that the program itself creates.
 class TTune : public TDragObject {
   MESHLO_CLASS(TTune, TDragObject)
  public:
@@ -50,7 +50,7 @@ class Dragging : public WindowTest {
   }
   static std::string NameOf(TObject* object) {
     auto* control = dynamic_cast<TControl*>(object);
-    return control ? ToUtf8(control->Name) : object ? std::string(object->ClassName()) : "nobody";
+    return control ? ToUtf8(control->Name) : object ? std::string(object->ClassName()) : "none";
   }
   void Over(TObject* sender, TObject* source, int x, int, TDragState state, bool& accept) {
     constexpr const char* states[] = {"enters ", "leaves ", "moves in "};
@@ -61,14 +61,14 @@ class Dragging : public WindowTest {
   void Drop(TObject* sender, TObject* source, int x, int y) {
     Seen.push_back(NameOf(source) + " dropped on " + NameOf(sender) + " " + std::to_string(x) + "," +
                    std::to_string(y));
-    EXPECT_FALSE(IsDragging()) << "a dialog that opens here could not be clicked";
+    EXPECT_FALSE(IsDragging()) << "a dialog that opens here must receive the mouse";
     if (Fails) throw Exception("no");
     if (FreeOnDrop) {
       FreeAndNil(source_);
       FreeAndNil(first_);
     }
   }
-  void End(TObject*, TObject* target, int, int) { Seen.push_back("taken by " + NameOf(target)); }
+  void End(TObject*, TObject* target, int, int) { Seen.push_back("accepted by " + NameOf(target)); }
   void Clicked(TObject*) { Seen.push_back("click"); }
   void Pressed(TObject*, TMouseButton, TShiftState, int, int) { source_->BeginDrag(false); }
   void Start(TObject*, TDragObject*& object) {
@@ -85,7 +85,7 @@ class Dragging : public WindowTest {
   TControl *source_ = nullptr, *first_ = nullptr, *second_ = nullptr;
 };
 
-TEST_F(Dragging, TargetsAreToldAndGetTheControl) {
+TEST_F(Dragging, TargetsReceiveTheDragAndTheControl) {
   Mouse(form_, MouseAction::Down, 10, 10);
   Mouse(form_, MouseAction::Move, 14, 14);
   EXPECT_EQ(Screen->Cursor(), crDefault) << "not far enough";
@@ -97,12 +97,12 @@ TEST_F(Dragging, TargetsAreToldAndGetTheControl) {
   Mouse(form_, MouseAction::Up, 155, 20);
   EXPECT_EQ(Seen, (Log{"source enters first 10", "source moves in first 10", "source leaves first 10",
                        "source enters second 5", "source moves in second 5", "source leaves second 5",
-                       "source dropped on second 5,10", "taken by second"}));
+                       "source dropped on second 5,10", "accepted by second"}));
   EXPECT_FALSE(IsDragging());
   EXPECT_EQ(Screen->Cursor(), crDefault);
 }
 
-TEST_F(Dragging, WhatNobodyTakesIsNotDropped) {
+TEST_F(Dragging, CancelledAndRejectedDragsDropNothing) {
   const auto dragToFirst = [&] {
     Seen.clear();
     Mouse(form_, MouseAction::Down, 10, 10);
@@ -111,27 +111,27 @@ TEST_F(Dragging, WhatNobodyTakesIsNotDropped) {
   dragToFirst();
   EXPECT_TRUE(PressKey(form_, MacKey::Escape, VK_ESCAPE));
   EXPECT_EQ(Seen,
-            (Log{"source enters first 10", "source moves in first 10", "source leaves first 10", "taken by nobody"}));
+            (Log{"source enters first 10", "source moves in first 10", "source leaves first 10", "accepted by none"}));
   Mouse(form_, MouseAction::Up, 110, 10);
   Accepts = false;
   dragToFirst();
   Mouse(form_, MouseAction::Up, 110, 10);
-  EXPECT_EQ(Seen.back(), "taken by nobody");
+  EXPECT_EQ(Seen.back(), "accepted by none");
   EXPECT_THROW(form_->BeginDrag(true), EInvalidOperation);
 }
 
-TEST_F(Dragging, APressThatStaysIsAClick) {
+TEST_F(Dragging, APressWithoutMovementIsAClick) {
   source_->DragMode = dmManual;
   source_->OnMouseDown = On<&Dragging::Pressed>(this);
   Mouse(form_, MouseAction::Down, 10, 10);
   EXPECT_EQ(Seen, Log());
   Mouse(form_, MouseAction::Up, 11, 10);
-  EXPECT_EQ(Seen, (Log{"taken by nobody", "click"}));
+  EXPECT_EQ(Seen, (Log{"accepted by none", "click"}));
   Seen.clear();
   Mouse(form_, MouseAction::Down, 10, 10);
   Mouse(form_, MouseAction::Move, 30, 10);
   Mouse(form_, MouseAction::Up, 30, 10);
-  EXPECT_EQ(Seen, Log{"taken by nobody"});
+  EXPECT_EQ(Seen, Log{"accepted by none"});
 }
 
 TEST_F(Dragging, AProgramCanDragItsOwnData) {
@@ -146,7 +146,7 @@ TEST_F(Dragging, AProgramCanDragItsOwnData) {
   EXPECT_EQ(Ends, 101);
 }
 
-TEST_F(Dragging, ATargetThatFreesItselfAndTheSourceIsNotHandedOn) {
+TEST_F(Dragging, ATargetThatFreesItselfIsNotReported) {
   source_->OnStartDrag = On<&Dragging::Start>(this);
   FreeOnDrop = true;
   Mouse(form_, MouseAction::Down, 10, 10);
@@ -156,12 +156,12 @@ TEST_F(Dragging, ATargetThatFreesItselfAndTheSourceIsNotHandedOn) {
   Tune->Free();
 }
 
-TEST_F(Dragging, HandlersMayFreeWhatIsDraggedOrFail) {
+TEST_F(Dragging, HandlersMayFreeTheDraggedControlOrThrow) {
   struct Listener {
-    std::string Said;
-    void Hear(TObject*, const Exception& exception) { Said = exception.what(); }
+    std::string Message;
+    void HandleException(TObject*, const Exception& exception) { Message = exception.what(); }
   } listener;
-  Application->OnException = On<&Listener::Hear>(&listener);
+  Application->OnException = On<&Listener::HandleException>(&listener);
   const auto drag = [&] {
     Mouse(form_, MouseAction::Down, 10, 10);
     Mouse(form_, MouseAction::Move, 110, 10);
@@ -170,7 +170,7 @@ TEST_F(Dragging, HandlersMayFreeWhatIsDraggedOrFail) {
   };
   Fails = true;
   drag();
-  EXPECT_EQ(listener.Said, "no");
+  EXPECT_EQ(listener.Message, "no");
   EXPECT_FALSE(IsDragging());
   FreeOnLeave = true;
   drag();

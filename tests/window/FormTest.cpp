@@ -13,7 +13,7 @@ namespace {
 
 using Log = std::vector<std::string>;
 
-/// A control that takes the keys and writes down what reaches it.
+/// A control that accepts keys and records what it receives.
 class TField : public TWinControl {
   MESHLO_CLASS(TField, TWinControl)
  public:
@@ -42,7 +42,7 @@ class TField : public TWinControl {
 };
 MESHLO_DEFINE_CLASS(TField)
 
-/// Calls the script every so many milliseconds for as long as the form lives, its modal runs included.
+/// Calls the script every `interval` milliseconds while the form exists, also during its modal runs.
 template <class Script>
 void TickInside(TForm& form, std::uint32_t interval, Script& script) {
   auto* timer = New<TTimer>(&form);
@@ -107,7 +107,7 @@ struct KeyEater {
 
 class Forms : public WindowTest {};
 
-TEST_F(Forms, HearOfTheirEndWhenTheirOwnerIsFreed) {
+TEST_F(Forms, CallOnDestroyWhenTheirOwnerIsFreed) {
   auto* owner = New<TForm>(nullptr);
   New<TDialog>(owner);
   const int alive = TDialog::Alive;
@@ -115,7 +115,7 @@ TEST_F(Forms, HearOfTheirEndWhenTheirOwnerIsFreed) {
   EXPECT_EQ(TDialog::Alive, alive - 1);
 }
 
-TEST_F(Forms, AreBuiltFromTheirDefinitionAndPlacedOnce) {
+TEST_F(Forms, AreBuiltFromFormDefinitionsAndPlacedOnce) {
   auto* dialog = New<TDialog>(nullptr);
   EXPECT_EQ(dialog->Events, (Log{"create"}));
   EXPECT_FALSE(dialog->Visible());
@@ -130,7 +130,7 @@ TEST_F(Forms, AreBuiltFromTheirDefinitionAndPlacedOnce) {
   EXPECT_EQ(dialog->Left(), 7);
 }
 
-TEST_F(Forms, ARefusedCloseLeavesEverythingAsItWas) {
+TEST_F(Forms, ARefusedCloseChangesNothing) {
   auto* dialog = New<TDialog>(nullptr);
   dialog->Show();
   dialog->FocusControl(dialog->Second);
@@ -170,7 +170,7 @@ TEST_F(Forms, RunModallyUntilTheyHaveAResult) {
     int Level = 0;
     int Errors = 0;
     void Fail(TObject*) { throw EInvalidOperation("no"); }
-    void Hear(TObject*, const Exception&) { ++Errors; }
+    void HandleException(TObject*, const Exception&) { ++Errors; }
     void Tick(TObject* timer) {
       static_cast<TTimer*>(timer)->SetEnabled(false);
       ModalView = GlobalState().ModalView;
@@ -186,21 +186,21 @@ TEST_F(Forms, RunModallyUntilTheyHaveAResult) {
   TickInside(*dialog, 10, script);
   dialog->Action = caFree;  // takes effect after the run
   Application->OnModalBegin = Application->OnModalEnd = On<&Script::Fail>(&script);
-  Application->OnException = On<&Script::Hear>(&script);
+  Application->OnException = On<&Script::HandleException>(&script);
   EXPECT_EQ(dialog->ShowModal(), mrYes);
   Application->OnModalBegin = Application->OnModalEnd = nullptr;
   Application->OnException = nullptr;
-  EXPECT_EQ(script.Errors, 2) << "and the run went on";
+  EXPECT_EQ(script.Errors, 2) << "the run continues after them";
   EXPECT_EQ(script.ModalView, dialog->Handle());
   EXPECT_EQ(script.Level, 1);
   EXPECT_EQ(Application->ModalLevel(), 0);
-  EXPECT_TRUE(outer->Active()) << "has the keys again";
+  EXPECT_TRUE(outer->Active()) << "has the keyboard focus again";
   EXPECT_EQ(GlobalState().ModalView, nullptr);
   EXPECT_FALSE(dialog->Visible());
   EXPECT_TRUE(RunUntil([] { return TDialog::Alive == 1; }));
 }
 
-TEST_F(Forms, ModalOnesThatRefusedToCloseCanBeClosedByTheirButtonsLater) {
+TEST_F(Forms, CanCloseLaterAfterRefusingInAModalRun) {
   struct Script {
     TDialog* Dialog;
     int Ticks = 0;
@@ -220,7 +220,7 @@ TEST_F(Forms, ModalOnesThatRefusedToCloseCanBeClosedByTheirButtonsLater) {
   dialog->Free();
 }
 
-TEST_F(Forms, ReleasedInTheirModalRunAreFreedAfterIt) {
+TEST_F(Forms, AreFreedAfterTheModalRunThatReleasedThem) {
   struct Script {
     TDialog* Dialog;
     void Tick(TObject* timer) {
@@ -229,15 +229,15 @@ TEST_F(Forms, ReleasedInTheirModalRunAreFreedAfterIt) {
     }
   };
   auto* dialog = New<TDialog>(nullptr);
-  dialog->MayClose = false;  // nobody is asked
+  dialog->MayClose = false;  // has no effect on Release
   Script script{dialog};
   TickInside(*dialog, 1, script);
   EXPECT_EQ(dialog->ShowModal(), mrCancel);
-  EXPECT_EQ(TDialog::Alive, 1) << "whoever ran it may still ask it";
+  EXPECT_EQ(TDialog::Alive, 1) << "the caller of ShowModal still needs it";
   EXPECT_TRUE(RunUntil([] { return TDialog::Alive == 0; }));
 }
 
-TEST_F(Forms, ADialogThatOpensDuringAPressHasItsOwnKeys) {
+TEST_F(Forms, ADialogThatOpensDuringAPressReceivesItsKeys) {
   struct Script {
     TDialog* Dialog;
     void Press(TObject*, TMouseButton, TShiftState, int, int) { Dialog->ShowModal(); }
@@ -261,7 +261,7 @@ TEST_F(Forms, ADialogThatOpensDuringAPressHasItsOwnKeys) {
   EXPECT_EQ(outer->ActiveControl(), outer->First);
 }
 
-TEST_F(Forms, StayModalInANewWindow) {
+TEST_F(Forms, StayModalWhenTheWindowIsRecreated) {
   struct Script {
     TDialog* Dialog;
     bool ClosesAtOnce;
@@ -272,7 +272,7 @@ TEST_F(Forms, StayModalInANewWindow) {
       static_cast<TTimer*>(timer)->SetEnabled(false);
       Dialog->SetModalResult(mrOk);
       Dialog->SetBorderStyle(bsSingle);
-      if (ClosesAtOnce) MainQueue::RunQueued();  // before the new window has its turn
+      if (ClosesAtOnce) MainQueue::RunQueued();  // before the new window is shown
     }
   };
   for (const bool closesAtOnce : {false, true}) {
@@ -285,7 +285,7 @@ TEST_F(Forms, StayModalInANewWindow) {
   }
 }
 
-TEST_F(Forms, KeysGoToTheActiveControlAfterTheFormsPreview) {
+TEST_F(Forms, KeysReachTheActiveControlAfterTheFormsPreview) {
   auto* dialog = New<TDialog>(nullptr);
   Log log;
   dialog->First->Keys = dialog->Second->Keys = &log;
@@ -308,7 +308,7 @@ TEST_F(Forms, KeysGoToTheActiveControlAfterTheFormsPreview) {
   EXPECT_TRUE(log.empty());
   dialog->SetActiveControl(nullptr);
   PressKey(dialog, MacKey::S);
-  EXPECT_EQ(eater.Calls, 2) << "once, although it is both the preview and the receiver";
+  EXPECT_EQ(eater.Calls, 2) << "called only once, although the form is preview and receiver";
 }
 
 TEST_F(Forms, TabMovesThroughTheTabStops) {
@@ -334,7 +334,7 @@ TEST_F(Forms, TabMovesThroughTheTabStops) {
   EXPECT_EQ(dialog->ActiveControl(), b);
 }
 
-TEST_F(Forms, AFreedControlGivesTheFocusBackToTheForm) {
+TEST_F(Forms, FocusReturnsToTheFormWhenAControlIsFreed) {
   auto* dialog = New<TDialog>(nullptr);
   dialog->Show();
   dialog->FocusControl(dialog->First);
@@ -347,7 +347,7 @@ TEST_F(Forms, AFreedControlGivesTheFocusBackToTheForm) {
   EXPECT_TRUE(dialog->Second->Focused());
 }
 
-TEST_F(Forms, MayLeaveTheKeysWhereTheyAre) {
+TEST_F(Forms, CanBeShownWithoutTakingTheFocus) {
   TForm* first = ShowForm({0, 0, 100, 100});
   EXPECT_TRUE(first->Active());
   auto* palette = New<TDialog>(nullptr);
@@ -362,7 +362,7 @@ TEST_F(Forms, MayLeaveTheKeysWhereTheyAre) {
   EXPECT_TRUE(first->Active());
 }
 
-TEST_F(Forms, MayStandInsideOtherControls) {
+TEST_F(Forms, CanBePlacedInOtherControls) {
   TForm* outer = ShowForm({50, 50, 350, 250});
   auto* inner = New<TDialog>(nullptr);
   inner->SetParent(outer);
@@ -377,7 +377,7 @@ TEST_F(Forms, MayStandInsideOtherControls) {
   EXPECT_NE(inner->NativeWindow(), nullptr);
 }
 
-TEST_F(Forms, ForgetWhatIsFreed) {
+TEST_F(Forms, DropReferencesToFreedControls) {
   TForm* outer = ShowForm({50, 50, 350, 250});
   auto* inner = New<TDialog>(nullptr);
   inner->SetParent(outer);
@@ -388,7 +388,7 @@ TEST_F(Forms, ForgetWhatIsFreed) {
   PressKey(outer, MacKey::A, U'a');
   EXPECT_EQ(outer->ActiveControl(), inner);
 
-  // The host may end a plug-in while its dialog is open.
+  // The host may close a plug-in while its dialog is open.
   struct Script {
     TDialog* Dialog;
     bool LeftWork = false;
@@ -403,10 +403,10 @@ TEST_F(Forms, ForgetWhatIsFreed) {
   script.Dialog->OnHandleDestroy = On<&Script::Going>(&script);
   EXPECT_EQ(script.Dialog->ShowModal(), mrCancel);
   EXPECT_EQ(Application->ModalLevel(), 0);
-  EXPECT_FALSE(script.LeftWork) << "for a form that is gone";
+  EXPECT_FALSE(script.LeftWork) << "work for a deleted form";
 }
 
-TEST_F(Forms, MayStandInAViewOfTheHost) {
+TEST_F(Forms, CanBePlacedInAViewOfTheHost) {
   const BridgeHandle host = Cocoa.QNWindowCreate(Application->Handle(), 0, {100, 100, 400, 300});
   const BridgeHandle root = Cocoa.QNControlCreateFromWindowRoot(Application->Handle(), host);
   ObjectSetPropBool(host, WindowProp::Shown, true);
@@ -417,7 +417,7 @@ TEST_F(Forms, MayStandInAViewOfTheHost) {
   EXPECT_EQ(dialog->ClientToScreen({1, 2}), (TPoint{101, 102}));
   ObjectSetPropRect(host, WindowProp::Frame, {150, 100, 550, 400});
   EXPECT_EQ(dialog->ClientToScreen({1, 2}), (TPoint{151, 102}));
-  dialog->SetBorderStyle(bsSingle);  // makes the window anew
+  dialog->SetBorderStyle(bsSingle);  // recreates the window
   EXPECT_EQ(dialog->ClientToScreen({1, 2}), (TPoint{151, 102}));
   struct Listener {
     int Clicks = 0;
@@ -444,7 +444,7 @@ TEST_F(Forms, CanChangeTheirBorderWhileShown) {
   EXPECT_TRUE(ObjectGetPropBool(dialog->NativeWindow(), WindowProp::Visible));
 }
 
-TEST_F(Forms, LookLikeAWindowThatIsHandedToThem) {
+TEST_F(Forms, CopyTheAppearanceOfAnAdoptedWindow) {
   const BridgeHandle window = Cocoa.QNWindowCreate(
       Application->Handle(), WindowStyle::Titled | WindowStyle::Closable | WindowStyle::Resizable, {50, 60, 300, 200});
   ObjectSetPropString(window, WindowProp::Title, u"Host");
@@ -464,7 +464,7 @@ TEST_F(Forms, LookLikeAWindowThatIsHandedToThem) {
   EXPECT_EQ(FindControl(dialog->Handle()), dialog);
 }
 
-TEST_F(Forms, MaximiseAndComeBack) {
+TEST_F(Forms, CanBeMaximisedAndRestored) {
   auto* dialog = New<TDialog>(nullptr);
   dialog->SetPosition(poDesigned);
   dialog->Show();
@@ -475,7 +475,7 @@ TEST_F(Forms, MaximiseAndComeBack) {
   EXPECT_EQ(dialog->BoundsRect(), (TRect{30, 40, 180, 130}));
 }
 
-TEST_F(Forms, GoBackToAPlacementThatWasKept) {
+TEST_F(Forms, CanRestoreAStoredPlacement) {
   auto* dialog = New<TDialog>(nullptr);
   dialog->SetPosition(poDesigned);
   dialog->Show();
@@ -500,10 +500,10 @@ TEST_F(Forms, GoBackToAPlacementThatWasKept) {
   EXPECT_FALSE(GetWindowPlacement(nullptr, kept));
 }
 
-TEST_F(Forms, StayMaximisedThroughANewWindow) {
+TEST_F(Forms, StayMaximisedWhenTheWindowIsRecreated) {
   TForm* form = New<TForm>(nullptr);
   form->SetBounds(30, 40, 150, 90);
-  form->SetWindowState(wsMaximized);  // before there is a window
+  form->SetWindowState(wsMaximized);  // before the window is created
   form->Show();
   const TRect area = form->GetMonitor()->WorkAreaRect();
   EXPECT_EQ(form->BoundsRect(), area);
@@ -514,10 +514,10 @@ TEST_F(Forms, StayMaximisedThroughANewWindow) {
   form->SetBounds(0, 0, 150, 90);
   form->SetWindowState(wsMinimized);
   form->SetWindowState(wsNormal);
-  EXPECT_EQ(form->BoundsRect(), (TRect{0, 0, 150, 90})) << "where it was last";
+  EXPECT_EQ(form->BoundsRect(), (TRect{0, 0, 150, 90})) << "the last normal bounds";
 }
 
-TEST_F(Forms, ThatCanBeDockedDoNotActivateThemselvesForAControl) {
+TEST_F(Forms, AreNotActivatedByTheirControlsIfTheyCanBeDocked) {
   auto* docked = New<TDialog>(nullptr);
   docked->Show();
   TForm* other = ShowForm({0, 0, 100, 100});
@@ -531,7 +531,7 @@ TEST_F(Forms, ThatCanBeDockedDoNotActivateThemselvesForAControl) {
   other->Free();
 }
 
-TEST_F(Forms, GiveTheKeysToTheirFirstTabStop) {
+TEST_F(Forms, FocusTheirFirstTabStop) {
   auto* dialog = New<TDialog>(nullptr);
   dialog->First->SetEnabled(false);
   dialog->Show();
@@ -539,7 +539,7 @@ TEST_F(Forms, GiveTheKeysToTheirFirstTabStop) {
   EXPECT_EQ(dialog->Second->Typed, u"a");
 }
 
-TEST_F(Forms, FollowTheMouseInsideTheHostToo) {
+TEST_F(Forms, TrackTheMouseInsideTheHost) {
   struct Script {
     TDialog* Dialog;
     int Ticks = 0;
@@ -547,7 +547,7 @@ TEST_F(Forms, FollowTheMouseInsideTheHostToo) {
       if (++Ticks == 1) Mouse(Dialog, MouseAction::Move, 5, 5);
       if (Ticks == 100) Dialog->SetModalResult(mrCancel);
       if (Dialog->First->MouseInControl()) {
-        Dialog->First->Hide();  // from under the mouse, which stands still
+        Dialog->First->Hide();  // the mouse does not move, but the control under it changes
       } else if (!Dialog->First->Visible()) {
         Dialog->SetModalResult(mrOk);
       }
@@ -562,7 +562,7 @@ TEST_F(Forms, FollowTheMouseInsideTheHostToo) {
   dialog->Free();
 }
 
-TEST_F(Forms, MayFreeTheOneUnderTheMouseWhileTheyHaveThePress) {
+TEST_F(Forms, MayFreeTheFormUnderTheMouseDuringAPress) {
   struct Listener {
     TForm* Other;
     TPoint Last;
@@ -581,7 +581,7 @@ TEST_F(Forms, MayFreeTheOneUnderTheMouseWhileTheyHaveThePress) {
   pressed->Free();
 }
 
-TEST_F(Forms, AreAskedBeforeTheApplicationEnds) {
+TEST_F(Forms, CanPreventTheEndOfTheApplication) {
   auto* form = New<TDialog>(nullptr);
   Application->SetMainForm(form);
   form->Show();
@@ -600,7 +600,7 @@ TEST_F(Forms, AreAskedBeforeTheApplicationEnds) {
   EXPECT_EQ(Application->MainForm(), nullptr);
 }
 
-TEST_F(Forms, LeaveNothingBehind) {
+TEST_F(Forms, AreDeletedCompletely) {
   for (int i = 0; i < 1000; ++i) {
     auto* form = New<TDialog>(nullptr);
     if (i % 10 == 0) form->Show();

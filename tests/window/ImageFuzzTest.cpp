@@ -28,7 +28,7 @@ TPixel Sum(const TDIB& image) {
   return sum;
 }
 
-/// A small image with some life in it.
+/// A small image with many colours.
 Owned<TDIB> Sample(int depth) {
   auto image = TDIB::CreateDIB(13, 7, depth);
   for (int y = 0; y < 7; ++y) {
@@ -48,7 +48,7 @@ Bytes FromText(std::string_view text) {
   return Bytes(first, first + text.size());
 }
 
-/// Runs of 8-bit pixels, with a jump and an absolute run.
+/// A run-length encoded BMP file with 8-bit pixels, a jump and an absolute run.
 Bytes RunLengthBmp() {
   using namespace std::string_view_literals;
   Bytes bmp = FromText(
@@ -77,7 +77,7 @@ TEST_F(ImageFuzz, Png) {
   TMemoryStream saved;
   Sample(32)->WritePNGStream(saved);
   Fuzz({saved.Take(), Fixture("palette.png"), Fixture("interlaced.png")}, [](Bytes bytes) {
-    // Right checksums let the damage through to the decoder.
+    // Correct the checksums, so that the damage reaches the decoder.
     for (std::size_t at = 8; at + 12 <= bytes.size();) {
       std::uint32_t size;
       std::memcpy(&size, &bytes[at], 4);

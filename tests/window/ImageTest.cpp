@@ -29,7 +29,7 @@ void PutIconEntry(TStream& stream, int size, int colors, std::uint32_t offset) {
   stream.Put(offset);
 }
 
-/// A cursor file with an entry that is not there and a 2 x 2 image in red, its top left pixel masked.
+/// A cursor file with a missing entry, and with a red 2 x 2 image whose upper left pixel is masked.
 TMemoryStream CursorFile() {
   TMemoryStream file;
   for (const int value : {0, 2, 2}) file.Put(static_cast<std::uint16_t>(value));
@@ -53,10 +53,10 @@ TMemoryStream ImageListFile() {
   return file;
 }
 
-TEST(Bitmap, KeepsItsPixelsWhateverItsShape) {
+TEST(Bitmap, KeepsItsPixelsWhenSizeAndFormatChange) {
   Owned<TBitmap> bitmap = Filled(4, 4, Red), other(New<TBitmap>());
   bitmap->GetCanvas()->SetPixel(2, 1, Black);
-  bitmap->SetTransparent(true);  // leaves out the colour at the bottom left
+  bitmap->SetTransparent(true);  // the colour at the bottom left becomes transparent
   other->Assign(bitmap.get());
   bitmap->ScanLine(0)[0] = 0x80;
   EXPECT_EQ(bitmap->GetTransparentColor(), Red);
@@ -65,21 +65,21 @@ TEST(Bitmap, KeepsItsPixelsWhateverItsShape) {
   bitmap->SetSize(3, 6);
   EXPECT_EQ(bitmap->GetCanvas()->GetPixel(0, 0), 0x80);
   EXPECT_EQ(bitmap->GetCanvas()->GetPixel(1, 3), Red);
-  EXPECT_EQ(bitmap->GetCanvas()->GetPixel(1, 5), Red) << "background, which stays left out";
+  EXPECT_EQ(bitmap->GetCanvas()->GetPixel(1, 5), Red) << "the background, which is still transparent";
   EXPECT_THROW(bitmap->SetHeight(MaxInt), EOutOfResources);
   EXPECT_THROW(bitmap->ScanLine(6), EInvalidGraphicOperation);
 }
 
-TEST(Bitmap, KeepsWhatIsDrawnToItselfWhileItSharesPixels) {
+TEST(Bitmap, DoesNotChangeCopiesThatShareItsPixels) {
   Owned<TBitmap> original = Filled(4, 4, Red), copy(New<TBitmap>()), green = Filled(4, 4, Green);
-  original->GetCanvas()->ClearRect({0, 0, 1, 1});  // the canvas is at work
+  original->GetCanvas()->ClearRect({0, 0, 1, 1});  // the canvas is in use now
   copy->Assign(original.get());
   green->GetCanvas()->CopyRect({0, 0, 4, 4}, *original->GetCanvas(), {0, 0, 4, 4});
   EXPECT_EQ(original->GetCanvas()->GetPixel(2, 2), Green);
   EXPECT_EQ(copy->GetCanvas()->GetPixel(2, 2), Red);
 }
 
-TEST(Canvas, LinesCoverWholePixelsAndLeaveOutTheirEnd) {
+TEST(Canvas, LinesCoverWholePixelsWithoutTheirEndPoint) {
   const auto row = [](int from, int to, TPenStyle style) {
     Owned<TBitmap> paper = Filled(6, 3, White);
     TBitmapCanvas& canvas = *paper->GetCanvas();
@@ -101,7 +101,7 @@ TEST(Canvas, LinesCoverWholePixelsAndLeaveOutTheirEnd) {
   EXPECT_EQ(row(1, 4, TPenStyle::psClear), ".....g");
 }
 
-TEST(Picture, KeepsItsGraphicWithTheNameOfItsClass) {
+TEST(Picture, StoresItsGraphicWithTheClassName) {
   Owned<TPicture> picture(New<TPicture>()), copy(New<TPicture>());
   picture->SetGraphic(Filled(3, 2, Red).get());
   TMemoryStream data;
@@ -116,10 +116,10 @@ TEST(Picture, KeepsItsGraphicWithTheNameOfItsClass) {
   picture->LoadFromFile(folder.File(u"a.BMP"));
   EXPECT_TRUE(copy->Graphic()->Equals(picture->Graphic()));
   EXPECT_THROW(picture->LoadFromFile(u"a.xyz"), EInvalidGraphic);
-  EXPECT_TRUE(picture->Graphic()) << "the old one stays";
+  EXPECT_TRUE(picture->Graphic()) << "the old graphic is kept";
 }
 
-TEST(Icon, TakesTheImageWithTheMostColorsAndItsMask) {
+TEST(Icon, LoadsTheImageWithTheMostColorsAndItsMask) {
   Owned<TIcon> icon(New<TIcon>());
   TMemoryStream file = CursorFile();
   icon->LoadFromStream(file);
@@ -140,10 +140,10 @@ TEST(Icon, TakesTheImageWithTheMostColorsAndItsMask) {
   const String saved = folder.File(u"a.bmp");
   paper->SaveToFile(saved);
   EXPECT_THROW(icon->SaveToFile(saved), EInvalidGraphicOperation);
-  EXPECT_NO_THROW(paper->LoadFromFile(saved)) << "what was there stays";
+  EXPECT_NO_THROW(paper->LoadFromFile(saved)) << "the existing file is kept";
 }
 
-TEST(ImageList, KeepsImagesInRowsAndDrawsThem) {
+TEST(ImageList, StoresImagesInRowsAndDrawsThem) {
   Owned<TCustomImageList> list(New<TCustomImageList>(nullptr));
   Owned<TBitmap> images = Filled(64, 16, Red), mask = Filled(64, 16, Black);
   mask->GetCanvas()->SetPixel(17, 0, White);
@@ -179,7 +179,7 @@ TEST(ImageList, KeepsImagesInRowsAndDrawsThem) {
   EXPECT_EQ(images->GetCanvas()->GetPixel(1, 1), Green);
 }
 
-TEST(Images, DamagedFilesAreRefusedOrReadAsFarAsTheyGo) {
+TEST(Images, DamagedFilesAreRejectedOrPartlyRead) {
   TMemoryStream bmp;
   Owned<TBitmap> gray = Filled(9, 5, Red);
   gray->SetMonochrome(true);
@@ -220,7 +220,7 @@ TEST(Images, DamagedFilesAreRefusedOrReadAsFarAsTheyGo) {
       }
     }
   }
-  EXPECT_GT(read, 1500) << "those without damage, and with harmless one";
+  EXPECT_GT(read, 1500) << "files without damage, or with harmless damage";
 }
 
 }  // namespace

@@ -57,7 +57,7 @@ class Layout : public WindowTest {
   TForm* form_ = nullptr;
 };
 
-TEST_F(Layout, EdgesTakeTheirShareAndTheClientTheRest) {
+TEST_F(Layout, AlignedChildrenShareTheClientArea) {
   TPanel* client = Add({0, 0, 5, 5}, alClient);
   TPanel* top = Add({0, 0, 10, 20}, alTop);
   TPanel* left = Add({0, 0, 30, 10}, alLeft);
@@ -80,7 +80,7 @@ TEST_F(Layout, EdgesTakeTheirShareAndTheClientTheRest) {
   EXPECT_EQ(client->Left(), 1);
 }
 
-TEST_F(Layout, ChildrenOfAnEdgeKeepTheirOrder) {
+TEST_F(Layout, ChildrenAtTheSameEdgeKeepTheirOrder) {
   form_->DisableAlign();
   TPanel* a = Add({0, 10, 10, 20}, alTop);
   TPanel* b = Add({0, 0, 10, 10}, alTop);
@@ -89,8 +89,8 @@ TEST_F(Layout, ChildrenOfAnEdgeKeepTheirOrder) {
   TPanel* e = Add({0, 90, 10, 100}, alBottom);
   form_->EnableAlign();
   EXPECT_LT(b->Top(), a->Top());
-  EXPECT_LT(a->Top(), c->Top()) << "equal tops stay as they were inserted";
-  EXPECT_GT(e->Top(), d->Top()) << "of equal bottoms the later one lies nearer the edge";
+  EXPECT_LT(a->Top(), c->Top()) << "with equal tops, the order of insertion counts";
+  EXPECT_GT(e->Top(), d->Top()) << "with equal bottoms, the later one is nearer to the edge";
 }
 
 TEST_F(Layout, AlignmentWaitsForTheLastEnable) {
@@ -104,7 +104,7 @@ TEST_F(Layout, AlignmentWaitsForTheLastEnable) {
   EXPECT_EQ(panel->Width(), 200);
 }
 
-TEST_F(Layout, FailingHandlersReachTheCallerOfALongerChange) {
+TEST_F(Layout, ExceptionsOfHandlersReachTheCaller) {
   struct Listener {
     void Fail(TObject*, int&, int&, bool&) { throw EInvalidOperation("no"); }
   } listener;
@@ -119,7 +119,7 @@ TEST_F(Layout, FailingHandlersReachTheCallerOfALongerChange) {
   EXPECT_EQ(child->Width(), 80) << "children are still aligned";
 }
 
-TEST_F(Layout, WhatAChildRefusesGoesToTheNext) {
+TEST_F(Layout, SpaceThatAChildRefusesGoesToTheNext) {
   form_->DisableAlign();
   TPanel* first = Add({0, 0, 80, 10}, alLeft);
   TPanel* second = Add({80, 0, 100, 10}, alLeft);
@@ -151,7 +151,7 @@ TEST_F(Layout, AnchorsFollowTheParentsSize) {
   }
 }
 
-TEST_F(Layout, LeavingAnAlignmentBringsTheOldBoundsBack) {
+TEST_F(Layout, EndingAnAlignmentRestoresTheBounds) {
   TPanel* panel = Add({20, 30, 60, 50});
   panel->SetAlign(alTop);
   EXPECT_EQ(panel->BoundsRect(), (TRect{0, 0, 200, 20}));
@@ -159,7 +159,7 @@ TEST_F(Layout, LeavingAnAlignmentBringsTheOldBoundsBack) {
   EXPECT_EQ(panel->BoundsRect(), (TRect{20, 30, 60, 50}));
   panel->SetAlign(alTop);
   panel->SetAlign(alLeft);
-  EXPECT_EQ(panel->Width(), 20) << "width and height change places";
+  EXPECT_EQ(panel->Width(), 20) << "width and height are exchanged";
 }
 
 TEST_F(Layout, ContainersFitTheirChildren) {
@@ -185,7 +185,7 @@ TEST_F(Layout, ChildrenLimitTheirContainer) {
   EXPECT_EQ(form_->Width(), 140);
 }
 
-TEST_F(Layout, NestedContainersAreLaidOutOnceAndThenToldTheirSize) {
+TEST_F(Layout, NestedContainersAreResizedOnce) {
   TPanel* outer = Add({0, 0, 10, 10}, alClient);
   TPanel* inner = Add({0, 0, 10, 10}, alClient, outer);
   TPanel* leaf = Add({0, 0, 10, 10}, alClient, inner);
@@ -195,7 +195,7 @@ TEST_F(Layout, NestedContainersAreLaidOutOnceAndThenToldTheirSize) {
   EXPECT_EQ(leaf->Resizes, 1);
 }
 
-TEST_F(Layout, SettlesWhenAControlChangesItsSizeAgainAndAgain) {
+TEST_F(Layout, EndsEvenIfAControlKeepsChangingItsSize) {
   struct Listener {
     TPanel* Panel;
     int Calls = 0;
@@ -212,7 +212,7 @@ TEST_F(Layout, SettlesWhenAControlChangesItsSizeAgainAndAgain) {
   EXPECT_LT(listener.Calls, 200);
 }
 
-TEST_F(Layout, OrderAmongSiblingsIsThatOfTheViews) {
+TEST_F(Layout, ViewsHaveTheOrderOfTheirControls) {
   TPanel* a = Add({0, 0, 50, 50});
   TPanel* b = Add({0, 0, 50, 50});
   auto* flat = Add<TControl>({0, 0, 50, 50});
@@ -225,7 +225,7 @@ TEST_F(Layout, OrderAmongSiblingsIsThatOfTheViews) {
   EXPECT_EQ(form_->ControlAtPos({5, 5}, false), b);
   EXPECT_EQ(form_->ControlAtPos({5, 5}, false, false), flat);
 
-  // What is seen must be what the mouse meets, in every place.
+  // The control that is visible at a point must also be the one that receives the mouse there.
   TPanel* c = Add({0, 0, 50, 50});
   for (TPanel* panel : {a, b, c}) panel->UsesControlView = true;
   for (TPanel* panel : {a, b, c}) panel->RecreateWnd();
@@ -241,7 +241,7 @@ TEST_F(Layout, OrderAmongSiblingsIsThatOfTheViews) {
   EXPECT_EQ(a->Painted, 0) << "covered";
 }
 
-TEST_F(Layout, ShowsAViewExactlyWhileAllAroundItAreShown) {
+TEST_F(Layout, ShowsAViewOnlyWhileAllItsParentsAreShown) {
   TPanel* outer = Add({0, 0, 50, 50});
   TPanel* inner = Add({0, 0, 50, 50}, alNone, outer);
   const auto shown = [](TWinControl* c) { return ObjectGetPropBool(c->Handle(), ViewProp::Shown); };
@@ -262,7 +262,7 @@ TEST_F(Layout, KeepsChildrenInsideTheClientEdge) {
   EXPECT_EQ(child->BoundsRect(), (TRect{1, 1, 99, 49}));
 }
 
-TEST_F(Layout, ViewsFollowTheirControlsThroughAnyChange) {
+TEST_F(Layout, ViewsMatchTheirControlsAfterRandomChanges) {
   std::mt19937 random(1);
   const auto any = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
   const auto place = [&] { return TRect{0, 0, any(150), any(150)}.Moved(any(200) - 20, any(200) - 20); };

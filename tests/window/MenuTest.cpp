@@ -8,7 +8,7 @@
 using namespace meshlo;
 using namespace meshlo::testing;
 
-TEST(ShortCuts, ReadWindowsTextsAndShowMacOnes) {
+TEST(ShortCuts, ReadWindowsTextsAndShowMacTexts) {
   struct Case {
     StringView Text;
     TShortCut Code;
@@ -32,14 +32,14 @@ TEST(ShortCuts, ReadWindowsTextsAndShowMacOnes) {
   EXPECT_EQ(ShortCut(256, ssShift), 0);
 }
 
-TEST(ShortCuts, HotkeyMarks) {
+TEST(ShortCuts, FindAndStripHotkeyMarks) {
   EXPECT_EQ(StripHotkeys(u"&Save && &go&"), u"Save & go");
   EXPECT_EQ(GetHotkey(u"&Save && &go"), u'g');
   EXPECT_EQ(GetHotkey(u"R&&B"), 0);
   EXPECT_TRUE(IsAccel('S', u"&save"));
 }
 
-TEST(KeyCodes, FollowTheKeyThenItsCharacterThenItsPlace) {
+TEST(KeyCodes, DependOnTheKeyThenItsCharacterThenItsPlace) {
   EXPECT_EQ(MacKeyCodeToVK(123, 0), VK_LEFT);
   EXPECT_EQ(MacKeyCodeToVK(0, 'q'), 'Q') << "another layout";
   EXPECT_EQ(MacKeyCodeToVK(0, 0x444), 'A') << "a layout without Latin letters";
@@ -94,14 +94,14 @@ class Menus : public WindowTest {
   TPopupMenu* menu_ = nullptr;
 };
 
-TEST_F(Menus, GiveEveryItemAHotkeyOfItsOwn) {
+TEST_F(Menus, GiveEachItemItsOwnHotkey) {
   for (const char16_t* caption : {u"Open", u"Options", u"Close", u"-", u"&Save", u"&Save As"}) Add(caption);
   EXPECT_TRUE(menu_->Items()->InternalRethinkHotkeys(false));
   EXPECT_EQ(Captions(), (std::vector<String>{u"&Open", u"O&ptions", u"&Close", u"-", u"&Save", u"S&ave As"}));
   menu_->Free();
 }
 
-TEST_F(Menus, HideSeparatorsThatSeparateNothing) {
+TEST_F(Menus, HideUnnecessarySeparators) {
   for (const char16_t* caption : {u"-", u"A", u"-", u"-x", u"B", u"-"}) Add(caption);
   menu_->Items()->RethinkLines();
   std::vector<bool> visible;
@@ -129,7 +129,7 @@ TEST_F(Menus, KeepGroupsInOrderAndOneRadioItemChecked) {
   menu_->Free();
 }
 
-TEST_F(Menus, PopUpAndClickWhatIsChosen) {
+TEST_F(Menus, PopUpAndClickTheChosenItem) {
   Add(u"&First");
   TMenuItem* sub = Add(u"More");
   TMenuItem* inner = Add(u"Inner", sub);
@@ -170,7 +170,7 @@ TEST_F(Menus, MayBeFreedByTheirHandlers) {
   menu_->Popup(0, 0);
 }
 
-TEST_F(Menus, ShortCutsOpenTheWayToTheirItem) {
+TEST_F(Menus, ShortCutsClickAllItemsDownToTheirOwn) {
   struct Builder {
     TPopupMenu* Menu;
     TNotifyEvent Click;
@@ -190,7 +190,7 @@ TEST_F(Menus, ShortCutsOpenTheWayToTheirItem) {
   TWMKey key = KeyMessage(0x4053);
   EXPECT_TRUE(menu_->IsShortCut(key));
   EXPECT_EQ(builder.Opened, 1);
-  EXPECT_EQ(listener_.Clicks, 1) << "the item that opening the menu made";
+  EXPECT_EQ(listener_.Clicks, 1) << "the item that was created when the menu opened";
 
   menu_->OnPopup = {};
   menu_->Items()->Clear();
@@ -225,7 +225,7 @@ TEST_F(Menus, CommandsForFreedItemsAreDropped) {
   menu_->Free();
 }
 
-TEST_F(Menus, OpenForTheRightButtonAndTakeTheControlsShortCuts) {
+TEST_F(Menus, OpenForTheRightButtonAndHandleShortCuts) {
   TForm* form = ShowForm({0, 0, 100, 100});
   form->SetPopupMenu(menu_);
   TMenuItem* item = Add(u"Entry");
@@ -241,7 +241,7 @@ TEST_F(Menus, OpenForTheRightButtonAndTakeTheControlsShortCuts) {
   form->Free();
 }
 
-TEST_F(Menus, OfAFormTakeItsKeys) {
+TEST_F(Menus, HandleTheShortCutsOfTheirForm) {
   TForm* form = ShowForm({0, 0, 100, 100});
   auto* main = New<TMainMenu>(form);
   form->SetMenu(main);
@@ -255,7 +255,7 @@ TEST_F(Menus, OfAFormTakeItsKeys) {
   menu_->Free();
 }
 
-TEST_F(Menus, ShowThoseThatAreMergedInPlaceOfTheirOwnGroups) {
+TEST_F(Menus, ReplaceGroupsByThoseOfAMergedMenu) {
   const auto add = [this](const String& caption, std::uint8_t group, TMenu* menu) {
     TMenuItem* item = Add(caption, menu->Items());
     item->SetGroupIndex(group);
@@ -288,7 +288,7 @@ TEST_F(Menus, ShowThoseThatAreMergedInPlaceOfTheirOwnGroups) {
   menu_->Free();
 }
 
-TEST_F(Menus, NameTheImagesOfTheirItems) {
+TEST_F(Menus, ProvideImagesForTheirItems) {
   struct Drawer {
     std::string Log;
     void Draw(TObject*, TCanvas*, const TRect&, bool selected) { Log += selected ? "selected " : "plain "; }
@@ -299,7 +299,7 @@ TEST_F(Menus, NameTheImagesOfTheirItems) {
   TMenuItem* inner = Add(u"Inner", sub);
   inner->OnDrawItem = On<&Drawer::Draw>(&drawer);
   inner->AdvancedDrawItem(nullptr, {}, 1);
-  EXPECT_EQ(drawer.Log, "") << "without images the menu draws itself";
+  EXPECT_EQ(drawer.Log, "") << "without images, items are not drawn by events";
   menu_->SetImages(images);
   EXPECT_EQ(inner->GetImageList(), images);
   inner->AdvancedDrawItem(nullptr, {}, 1);
@@ -319,7 +319,7 @@ TEST_F(Menus, NameTheImagesOfTheirItems) {
   menu_->Free();
 }
 
-TEST_F(Menus, ActionsUpdateThemselvesWhenNothingHappens) {
+TEST_F(Menus, ActionsAreUpdatedWhenIdle) {
   struct Updater {
     int Updates = 0;
     void Update(TObject* action) {
@@ -341,7 +341,7 @@ TEST_F(Menus, ActionsUpdateThemselvesWhenNothingHappens) {
   menu_->Free();
 }
 
-TEST_F(Menus, ActionsThatOnlyTheirListHandlesStayEnabled) {
+TEST_F(Menus, ActionsHandledByTheirListStayEnabled) {
   struct Handler {
     int Runs = 0;
     void Execute(TCustomAction*, bool& handled) { handled = ++Runs > 0; }
@@ -355,7 +355,7 @@ TEST_F(Menus, ActionsThatOnlyTheirListHandlesStayEnabled) {
   menu_->Free();
 }
 
-TEST_F(Menus, ToolTipsTellTheShortcutOfTheAction) {
+TEST_F(Menus, ToolTipsShowTheShortCutOfTheAction) {
   TForm* form = ShowForm({0, 0, 100, 100});
   auto* action = New<TCustomAction>(form);
   action->SetHint(u"Save|Writes the project");
@@ -373,7 +373,7 @@ TEST_F(Menus, ToolTipsTellTheShortcutOfTheAction) {
   menu_->Free();
 }
 
-TEST_F(Menus, TakeTheirStateFromAnAction) {
+TEST_F(Menus, CopyTheStateOfTheirAction) {
   auto* list = New<TCustomActionList>(nullptr);
   auto* action = New<TCustomAction>(nullptr);
   action->SetActionList(list);
@@ -392,7 +392,7 @@ TEST_F(Menus, TakeTheirStateFromAnAction) {
   action->Update();
   EXPECT_EQ(listener_.Clicked, nullptr);
   action->SetCaption(u"New");
-  EXPECT_EQ(item->Caption(), u"Save") << "taken once";
+  EXPECT_EQ(item->Caption(), u"Save") << "copied only once";
 
   action->AutoCheck = true;
   action->GroupIndex = 2;

@@ -11,7 +11,7 @@ using namespace meshlo::testing;
 
 namespace {
 
-/// Does to forms and controls whatever comes to its mind, also from inside their handlers.
+/// Does random things to forms and controls, even from inside their handlers.
 class Chaos {
  public:
   explicit Chaos(unsigned seed) : random_(seed) {}
@@ -38,7 +38,7 @@ class Chaos {
         return;
       case 1:
       case 2:
-        Cocoa.QNPrepareMenu(StringToCFString(u"Item").get());  // for the right button
+        Cocoa.QNPrepareMenu(StringToCFString(u"Item").get());  // in case the right button opens the menu
         for (const auto kind : {MouseAction::Down, MouseAction::Up, std::int64_t{BridgeInput::KeyDown}}) {
           input.Kind = static_cast<std::int32_t>(kind);
           Cocoa.QNSendInput(window, &input);
@@ -101,8 +101,8 @@ class Chaos {
     Act(sender);
     for (TForm* form : std::vector(Screen->Forms())) {
       if (!form->IsModal()) continue;
-      if (depth_ == 0 && Below(8) == 0) return form->Free();  // not under its own handlers
-      form->SetModalResult(mrNone);                           // a close that was refused is asked for again
+      if (depth_ == 0 && Below(8) == 0) return form->Free();  // not inside its own handlers
+      form->SetModalResult(mrNone);                           // allows another request if a close was refused
       form->SetModalResult(mrOk);
     }
   }
@@ -172,7 +172,7 @@ class Chaos {
     }
   }
 
-  static constexpr int Deepest = 4;  // handlers in handlers
+  static constexpr int Deepest = 4;  // nested handlers
 
   std::mt19937 random_;
   int depth_ = 0;
@@ -182,13 +182,13 @@ class Chaos {
 
 class RandomUse : public WindowTest {};
 
-TEST_F(RandomUse, LeavesNothingThatIsGoneInUse) {
+TEST_F(RandomUse, DoesNotLeaveDanglingReferences) {
   ForSeeds(30, [&](unsigned seed) {
     SCOPED_TRACE(seed);
     Chaos chaos(seed);
     for (int step = 0; step < 200; ++step) {
       chaos.Step();
-      Application->SetMainForm(nullptr);  // would end the program when it closes
+      Application->SetMainForm(nullptr);  // closing the main form would end the program
       if (Screen->Forms().size() > 12) chaos.AnyForm()->Release();
     }
     while (!Screen->CustomForms().empty()) Screen->CustomForms().back()->Free();
@@ -199,7 +199,7 @@ TEST_F(RandomUse, LeavesNothingThatIsGoneInUse) {
   const TBridgeList windows(Cocoa.QNApplicationGetWindows(Application->Handle()));
   EXPECT_EQ(windows->Count, 0);
 
-  // The answers for menus that never opened would go to those of the next test.
+  // Use up the answers that were prepared for menus that never opened. Otherwise the next test would receive them.
   struct Listener {
     int Clicks = 0;
     void Click(TObject*) { ++Clicks; }

@@ -1,7 +1,7 @@
 #include "runtime/MainQueue.h"
 #include "support/WindowFixture.h"
 
-// What forms, menus and editors that draw themselves rely on.
+// What self-drawn forms, menus and editors rely on.
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -35,7 +35,7 @@ TEditor* AddEditor(TForm* form, int top) {
   return editor;
 }
 
-/// Opens over other windows and leaves them the keyboard.
+/// Opens above other windows, which keep the keyboard focus.
 class TMenuWindow : public TForm {
   MESHLO_CLASS(TMenuWindow, TForm)
  public:
@@ -58,7 +58,7 @@ class TMenuWindow : public TForm {
 };
 MESHLO_DEFINE_CLASS(TMenuWindow)
 
-/// Notes in which order it comes to be.
+/// Records whether CreateNew has finished before the form definition is read.
 class TPreparedForm : public TForm {
   MESHLO_CLASS(TPreparedForm, TForm)
  public:
@@ -74,7 +74,7 @@ class TPreparedForm : public TForm {
 };
 MESHLO_DEFINE_CLASS(TPreparedForm)
 
-/// A container with a definition of its own, which other definitions place.
+/// A container with a form definition of its own, which other form definitions can contain.
 class TFrame : public TWinControl {
   MESHLO_CLASS(TFrame, TWinControl)
  public:
@@ -118,7 +118,7 @@ class TFormWithFrame : public TForm {
 };
 MESHLO_DEFINE_CLASS(TFormWithFrame)
 
-/// Takes the mouse from a little outside of its bounds on.
+/// Receives the mouse up to 5 pixels outside of its bounds.
 class TKnob : public TControl {
   MESHLO_CLASS(TKnob, TControl)
  public:
@@ -130,7 +130,7 @@ class TKnob : public TControl {
 };
 MESHLO_DEFINE_CLASS(TKnob)
 
-/// Has a border that is not part of its client area.
+/// Has a border outside of its client area.
 class TBox : public TWinControl {
   MESHLO_CLASS(TBox, TWinControl)
  public:
@@ -151,7 +151,7 @@ MESHLO_DEFINE_CLASS(TBox)
 
 class SelfDrawn : public WindowTest {};
 
-TEST_F(SelfDrawn, KeysFollowTheFocusIntoFormsInsideOthers) {
+TEST_F(SelfDrawn, KeysFollowTheFocusIntoNestedForms) {
   TForm* outer = ShowForm({0, 0, 400, 300});
   TEditor* beside = AddEditor(outer, 0);
   auto* inner = New<TForm>(outer);
@@ -190,7 +190,7 @@ TEST_F(SelfDrawn, KeysFollowTheFocusIntoFormsInsideOthers) {
   EXPECT_EQ(second->Typed, u"56");
 }
 
-TEST_F(SelfDrawn, MenusTakeMouseAndKeysFromTheFormThatStaysActive) {
+TEST_F(SelfDrawn, MenusReceiveMouseAndKeysWhileTheFormStaysActive) {
   TForm* form = ShowForm({0, 0, 400, 300});
   AddEditor(form, 0)->SetFocus();
   auto* menu = New<TMenuWindow>(nullptr);
@@ -208,10 +208,10 @@ TEST_F(SelfDrawn, MenusTakeMouseAndKeysFromTheFormThatStaysActive) {
   EXPECT_TRUE(form->Active());
   SetCaptureControl(menu);
   Mouse(form, MouseAction::Down, 10, 20);
-  EXPECT_EQ(menu->Press, (TPoint{-90, -80})) << "outside, which closes it";
+  EXPECT_EQ(menu->Press, (TPoint{-90, -80})) << "a press outside, which closes the menu";
 }
 
-TEST_F(SelfDrawn, MenusWaitInALoopThatLeavesNothingUndone) {
+TEST_F(SelfDrawn, ProcessMessagesRunsAllPendingWork) {
   auto* menu = New<TMenuWindow>(nullptr);
   menu->Show();
   menu->Release();
@@ -232,7 +232,7 @@ TEST_F(SelfDrawn, MenusWaitInALoopThatLeavesNothingUndone) {
   EXPECT_TRUE(Screen->CustomForms().empty());
 }
 
-TEST_F(SelfDrawn, AFormThatOpenedAMenuOutlivesItsHandler) {
+TEST_F(SelfDrawn, AReleasedFormExistsUntilItsHandlerReturns) {
   struct Opener {
     TForm* Form;
     bool Clicked = false;
@@ -248,11 +248,11 @@ TEST_F(SelfDrawn, AFormThatOpenedAMenuOutlivesItsHandler) {
   EXPECT_TRUE(RunUntil([] { return Screen->CustomForms().empty(); }));
 }
 
-TEST_F(SelfDrawn, FormsPrepareThemselvesBeforeTheirControlsCome) {
+TEST_F(SelfDrawn, CreateNewRunsBeforeTheFormDefinition) {
   EXPECT_TRUE(New<TPreparedForm>(nullptr)->PreparedForChildren);
 }
 
-TEST_F(SelfDrawn, PanelsMoveFromOneViewOfTheHostToAnother) {
+TEST_F(SelfDrawn, PanelsCanMoveBetweenViewsOfTheHost) {
   const BridgeHandle host = Cocoa.QNWindowCreate(Application->Handle(), 0, {100, 100, 400, 300});
   const BridgeHandle root = Cocoa.QNControlCreateFromWindowRoot(Application->Handle(), host);
   const BridgeHandle plain = Cocoa.QNControlCreateEmptyNSView(Application->Handle(), {50, 60, 200, 200});
@@ -267,7 +267,7 @@ TEST_F(SelfDrawn, PanelsMoveFromOneViewOfTheHostToAnother) {
   EXPECT_EQ(Screen->CustomForms().size(), 1u);
   ObjectSetPropRect(panel->Handle(), ViewProp::Frame, {0, 0, 150, 120});  // the host resizes it
   const TCustomForm& around = *Screen->CustomForms()[0];
-  EXPECT_EQ((TPoint{around.Width(), around.Height()}), (TPoint{150, 120})) << "all of the panel shows";
+  EXPECT_EQ((TPoint{around.Width(), around.Height()}), (TPoint{150, 120})) << "the whole panel is visible";
 
   TForm* form = ShowForm({0, 0, 100, 100});
   panel->SetParentWindow(form->Handle());
@@ -279,7 +279,7 @@ TEST_F(SelfDrawn, PanelsMoveFromOneViewOfTheHostToAnother) {
   Cocoa.QNObjectDispose(host);
 }
 
-TEST_F(SelfDrawn, FramesAreLoadedWithTheFormThatHoldsThem) {
+TEST_F(SelfDrawn, FramesAreLoadedWithTheirForm) {
   auto* form = New<TFormWithFrame>(nullptr);
   form->Show();
   EXPECT_EQ(form->Frame->TimesLoaded, 1);
@@ -287,7 +287,7 @@ TEST_F(SelfDrawn, FramesAreLoadedWithTheFormThatHoldsThem) {
   EXPECT_EQ(form->Frame->Corner->BoundsRect(), (TRect{260, 10, 310, 30}));
 }
 
-TEST_F(SelfDrawn, TheMouseComesInTheControlsOwnCoordinates) {
+TEST_F(SelfDrawn, MouseEventsUseClientCoordinates) {
   TForm* form = ShowForm({0, 0, 400, 300});
   auto* knob = New<TKnob>(form);
   knob->SetBounds(50, 50, 20, 20);
@@ -304,7 +304,7 @@ TEST_F(SelfDrawn, TheMouseComesInTheControlsOwnCoordinates) {
   } listener;
   knob->OnClick = On<&Listener::Click>(&listener);
   knob->Perform(WM_CANCELMODE);
-  EXPECT_EQ(listener.Clicks, 0) << "the press was taken back";
+  EXPECT_EQ(listener.Clicks, 0) << "the press was cancelled";
   Mouse(form, MouseAction::Up, 61, 52);
   Click(form, 48, 48);
   EXPECT_EQ(listener.Clicks, 1);
@@ -332,7 +332,7 @@ TEST_F(SelfDrawn, ADragEndsWhenItsReleaseIsLost) {
   panel->SetBounds(0, 0, 100, 100);
   for (const int button : {0, 2}) {
     Mouse(form, MouseAction::Down, 200, 200, button);
-    SetCaptureControl(panel);  // takes over from what was pressed
+    SetCaptureControl(panel);  // takes over from the pressed control
     Mouse(form, MouseAction::Move, 210, 200);
     EXPECT_EQ(GetCaptureControl(), panel);
     BridgeMouse move;  // no button is down any more
@@ -342,12 +342,12 @@ TEST_F(SelfDrawn, ADragEndsWhenItsReleaseIsLost) {
     Mouse(form, MouseAction::Up, 220, 200, button);
   }
   EXPECT_EQ(panel->Ended, 2);
-  SetCaptureControl(panel);  // as a menu, without any button
+  SetCaptureControl(panel);  // like a menu, without a pressed button
   Mouse(form, MouseAction::Move, 210, 200);
   EXPECT_EQ(GetCaptureControl(), panel);
 }
 
-TEST_F(SelfDrawn, AlignedControlsFollowTheirMargins) {
+TEST_F(SelfDrawn, AlignedControlsRespectTheirMargins) {
   TForm* form = ShowForm({0, 0, 400, 300});
   TEditor* editor = AddEditor(form, 0);
   editor->AlignWithMargins = true;

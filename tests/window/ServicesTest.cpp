@@ -20,7 +20,7 @@ using namespace meshlo::testing;
 
 class WindowServices : public WindowTest {};
 
-TEST_F(WindowServices, RegionsKeepExactAreas) {
+TEST_F(WindowServices, RegionsStoreExactAreas) {
   HRGN a = CreateRectRgn(0, 0, 10, 10), b = CreateRectRgn(20, 0, 30, 10), result = CreateRectRgn(0, 0, 0, 0);
   EXPECT_EQ(CombineRgn(result, a, b, RGN_OR), COMPLEXREGION);
   EXPECT_EQ(GetRegionRects(result), (std::vector<TRect>{{0, 0, 10, 10}, {20, 0, 30, 10}}));
@@ -44,7 +44,7 @@ TEST_F(WindowServices, RegionsKeepExactAreas) {
   EXPECT_EQ(LiveRegionCount(), 0);
 }
 
-TEST_F(WindowServices, WindowsAreReachedThroughTheirHandles) {
+TEST_F(WindowServices, HandlesGiveAccessToWindows) {
   TForm* form = New<TForm>(nullptr);
   form->SetBorderStyle(bsNone);
   form->SetBounds(20, 30, 100, 80);
@@ -63,7 +63,7 @@ TEST_F(WindowServices, WindowsAreReachedThroughTheirHandles) {
   form->Free();
 }
 
-TEST_F(WindowServices, ScrollingPaintsOnlyWhatItUncovers) {
+TEST_F(WindowServices, ScrollingPaintsOnlyUncoveredAreas) {
   class TPaper : public TWinControl {
    public:
     TRect Painted;
@@ -91,7 +91,7 @@ TEST_F(WindowServices, ScrollingPaintsOnlyWhatItUncovers) {
   form->Free();
 }
 
-TEST_F(WindowServices, FormsPaintAroundTheirControls) {
+TEST_F(WindowServices, FormsDoNotPaintOverTheirControls) {
   struct Painter {
     std::uint32_t Middle = 0;
     void Paint(TObject* sender) {
@@ -128,8 +128,8 @@ TEST_F(WindowServices, FormsPaintAroundTheirControls) {
   form->Free();
 }
 
-TEST_F(WindowServices, TextControlsFollowTheirViews) {
-  /// Brings the view that the classes themselves leave to others.
+TEST_F(WindowServices, TextControlsMatchTheirViews) {
+  /// Creates the native view, which the base class leaves to derived classes.
   class TField : public TCustomEdit {
    public:
     BridgeHandle CreateControlHandle() override { return TControl::CreateControlHandle(); }
@@ -166,7 +166,7 @@ TEST_F(WindowServices, TextControlsFollowTheirViews) {
   form->Free();
 }
 
-TEST_F(WindowServices, TimersRunOnlyWhenTheyCan) {
+TEST_F(WindowServices, TimersRunOnlyWhileEnabled) {
   struct Listener {
     int Ticks = 0;
     void Tick(TObject*) { ++Ticks; }
@@ -190,7 +190,7 @@ TEST_F(WindowServices, TimersRunOnlyWhenTheyCan) {
   EXPECT_EQ(listener.Ticks, 1);
 }
 
-TEST_F(WindowServices, MessageWindowsDropWhatComesTooLate) {
+TEST_F(WindowServices, MessageWindowsDropLateMessages) {
   struct Listener {
     std::vector<std::uint64_t> Seen;
     void Handle(TMessage& message) { Seen.push_back(message.WParam); }
@@ -206,7 +206,7 @@ TEST_F(WindowServices, MessageWindowsDropWhatComesTooLate) {
   EXPECT_EQ(listener.Seen, std::vector<std::uint64_t>{7});
 }
 
-TEST_F(WindowServices, ClipboardCarriesTextNumbersAndData) {
+TEST_F(WindowServices, ClipboardStoresTextNumbersAndData) {
   Clipboard().SetAsText(u"größe");
   EXPECT_EQ(Clipboard().AsText(), u"größe");
   CopyFloatToClipboard(150);
@@ -274,7 +274,7 @@ TEST_F(WindowServices, FileDialogsOfferTypesAndRememberFolders) {
   second->Filter = dialog->Filter;
   choose({}, 0);
   second->Execute();
-  EXPECT_EQ(second->InitialDir(), u"/usr/share") << "where the last one with this filter was";
+  EXPECT_EQ(second->InitialDir(), u"/usr/share") << "the last folder for this filter";
 
   static TOpenDialog* open;
   open = dialog.release();
@@ -283,11 +283,11 @@ TEST_F(WindowServices, FileDialogsOfferTypesAndRememberFolders) {
     open->Free();
     return -1;
   };
-  EXPECT_FALSE(open->Execute()) << "freed while the user chose";
+  EXPECT_FALSE(open->Execute()) << "freed while the panel was open";
   Cocoa.QNRunOpenPanel = real;
 }
 
-TEST_F(WindowServices, FileDialogsNameFilesAsThoseAreTyped) {
+TEST_F(WindowServices, FileDialogsReturnComposedFileNames) {
   const TemporaryFolder folder;
   const String apart = folder.File(u"Cafe\u0301.wav"), typed = folder.File(u"Caf\u00E9.wav");
   std::ofstream(ToUtf8(apart)) << "sound";
@@ -301,7 +301,7 @@ TEST_F(WindowServices, FileDialogsNameFilesAsThoseAreTyped) {
   EXPECT_FALSE(FileExistsNotDir(folder.File(u"Cafe.wav")));
 }
 
-TEST_F(WindowServices, AlertsShowTheFirstSentenceLarge) {
+TEST_F(WindowServices, AlertsSplitTextAfterTheFirstSentence) {
   using Parts = std::pair<String, String>;
   EXPECT_EQ(SplitAlertText(u"Not saved. The disk is full."), (Parts{u"Not saved.", u"The disk is full."}));
   EXPECT_EQ(SplitAlertText(u"One\rline"), (Parts{u"One line", u""}));
@@ -323,7 +323,7 @@ TEST_F(WindowServices, AlertsShowTheFirstSentenceLarge) {
   Cocoa.QNRunAlert = real;
 }
 
-TEST_F(WindowServices, ScreenAnswersOnlyForCursorsThatExist) {
+TEST_F(WindowServices, ScreenReplacesUnknownCursors) {
   EXPECT_EQ(Screen->GetCursors(1000), Screen->GetCursors(0));
   EXPECT_EQ(Screen->GetCursors(-26), Screen->GetCursors(0));
   const BridgeHandle own = Cocoa.QNCursorCreateStandard(crHandPoint);
@@ -338,18 +338,18 @@ TEST_F(WindowServices, ScreenAnswersOnlyForCursorsThatExist) {
   EXPECT_EQ(Screen->Cursor(), crDefault);
   Screen->SetCursors(213, nullptr);
   ObjectSetPropPointer(own, ObjectProp::Owner, this);
-  EXPECT_EQ(ObjectGetPropPointer(own, ObjectProp::Owner), this) << "a custom cursor stays its owner's";
+  EXPECT_EQ(ObjectGetPropPointer(own, ObjectProp::Owner), this) << "the caller still owns a custom cursor";
   Cocoa.QNObjectDispose(own);
 }
 
-TEST_F(WindowServices, MonitorsHoldPoints) {
+TEST_F(WindowServices, MonitorFromPointAlwaysFindsAMonitor) {
   TMonitor* first = Screen->Monitors(0);
   EXPECT_FALSE(first->BoundsRect().Empty());
   EXPECT_EQ(Screen->MonitorFromPoint({-5000, -5000}), first);
   EXPECT_EQ(Screen->DesktopRect().Left, 0);
 }
 
-TEST_F(WindowServices, DroppedFilesReachTheControlThatTakesThem) {
+TEST_F(WindowServices, DroppedFilesReachTheRegisteredControl) {
   struct Listener {
     std::vector<String> Files;
     TPoint At;
@@ -392,9 +392,9 @@ TEST_F(WindowServices, DroppedFilesReachTheControlThatTakesThem) {
   };
   constexpr std::int32_t all = DropEffect::Copy | DropEffect::Move | DropEffect::Link;
   EXPECT_EQ(drag(15, 15, 0, all), DropEffect::Copy) << "over a child of the target";
-  EXPECT_EQ(drag(90, 15, 0, all), DropEffect::None) << "refused there";
+  EXPECT_EQ(drag(90, 15, 0, all), DropEffect::None) << "rejected by OnDragOver";
   EXPECT_EQ(drag(15, 15, 0, DropEffect::Move), DropEffect::None);
-  EXPECT_EQ(drag(5, 5, 0, all), DropEffect::None) << "beside it";
+  EXPECT_EQ(drag(5, 5, 0, all), DropEffect::None) << "beside the target";
   EXPECT_EQ(drag(40, 30, BridgeDrag::Dropped, all), DropEffect::Copy);
   EXPECT_EQ(listener.Files, std::vector<String>{u"/tmp/a.wav"});
   EXPECT_EQ(listener.At, (TPoint{30, 20}));
@@ -403,7 +403,7 @@ TEST_F(WindowServices, DroppedFilesReachTheControlThatTakesThem) {
   form->Free();
 }
 
-TEST_F(WindowServices, FilesAreWrittenWhenTheyAreDropped) {
+TEST_F(WindowServices, DraggedFilesAreWrittenBeforeTheDrop) {
   struct Listener {
     std::string Log;
     bool Allow = true;
@@ -435,7 +435,7 @@ TEST_F(WindowServices, FilesAreWrittenWhenTheyAreDropped) {
   EXPECT_EQ(GlobalState().DragDropActive, 0);
 }
 
-TEST_F(WindowServices, ProgramsGetTheirParametersOneByOne) {
+TEST_F(WindowServices, ProgramsReceiveSeparateArguments) {
   static std::vector<String> arguments;
   const auto real = Cocoa.QNShellExecute;
   Cocoa.QNShellExecute = [](BridgeString*, BridgeString*, BridgeString*, BridgeString*, BridgeArray* list,
@@ -451,7 +451,7 @@ TEST_F(WindowServices, ProgramsGetTheirParametersOneByOne) {
   Cocoa.QNShellExecute = real;
 }
 
-TEST_F(WindowServices, FormsLeaveAMonitorThatIsGoneAtTheirSize) {
+TEST_F(WindowServices, FormsMoveOntoAnExistingMonitor) {
   TForm* form = ShowForm({100, 100, 300, 200});
   const TRect area = Screen->Monitors(0)->WorkAreaRect();
   const TPoint last{area.Right - 200, area.Bottom - 100};
