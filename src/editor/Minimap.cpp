@@ -243,7 +243,7 @@ void TMinimap::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   }
   EndCursorDrag();
   const TDrag drag = std::exchange(drag_, TDrag::None);
-  if (moved_ || TPoint{x, y} == PressCutShort) return;
+  if (moved_ || TPoint{x, y} == CancelledPress) return;
   if (drag == TDrag::View || ToMinimap(scene_->GetZoomRects().Previous).Contains({x, y})) scene_->ZoomBack();
 }
 

@@ -153,7 +153,8 @@ void TSceneItem::PaintBoxMouseMove(TObject*, TShiftState shift, int x, int y) {
 }
 
 void TSceneItem::PaintBoxMouseUp(TObject*, TMouseButton button, TShiftState shift, int x, int y) {
-  const TPoint at = TPoint{x, y} == PressCutShort ? PressCutShort : TPoint{x + paintBox_->Left(), y + paintBox_->Top()};
+  const TPoint at =
+      TPoint{x, y} == CancelledPress ? CancelledPress : TPoint{x + paintBox_->Left(), y + paintBox_->Top()};
   scene_.MouseUp(button, shift, at.X, at.Y);
 }
 

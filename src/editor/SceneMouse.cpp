@@ -147,7 +147,7 @@ void TScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
 
 /// A quick hand has moved on since. Farther away is no release: the pointer was put elsewhere.
 void TScene::DragToRelease(TShiftState shift, TPoint release) {
-  if (release == PressCutShort) return;
+  if (release == CancelledPress) return;
   constexpr int farthest = 200;
   const TPoint now = ScreenToClient(GetCursorPos());
   const TPoint back{release.X - now.X, release.Y - now.Y};

@@ -119,7 +119,7 @@ void TWrapperPluginForm::SheetChanged(TObject*) {
 // --- Presets
 
 void TWrapperPluginForm::PresetReleased(TObject*, TMouseButton button, TShiftState, int x, int y) {
-  if (TPoint{x, y} == PressCutShort) return;
+  if (TPoint{x, y} == CancelledPress) return;
   const TPoint at = GetCursorPos();
   if (button == mbLeft) {
     PresetPopup->Popup(at.X, at.Y);

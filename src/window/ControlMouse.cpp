@@ -146,7 +146,7 @@ void TControl::WMMouse(TMessage& message) {
       const bool ended = !enabled_ || (form && !MouseOwner::Form()) || (held && !isHeld());
       if (!ended) return;
       if (MouseCapture()) SetMouseCapture(false);
-      if (events) MouseUp(button, shift, PressCutShort.X, PressCutShort.Y);
+      if (events) MouseUp(button, shift, CancelledPress.X, CancelledPress.Y);
     });
     if (events) MouseDown(button, shift, at.X, at.Y);
   };
@@ -216,7 +216,7 @@ void TControl::WMCancelMode(TMessage& message) {
   }
   SetMouseCapture(false);
   ControlState &= ~csClicked;  // the client area of some controls contains this point
-  if (ControlState & csLButtonDown) Perform(WM_LBUTTONUP, 0, PointToLParam(PressCutShort));
+  if (ControlState & csLButtonDown) Perform(WM_LBUTTONUP, 0, PointToLParam(CancelledPress));
 }
 
 void TControl::WMMouseWheel(TMessage& message) {

@@ -35,7 +35,7 @@ enum THelpType : std::uint8_t { htKeyword, htContext };
 /// mbX1 and mbX2 are the back and forward buttons.
 enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle, mbX1, mbX2 };
 /// The position that MouseUp receives when a press is cancelled, for example by a dialog that opens.
-constexpr TPoint PressCutShort{-1, -1};
+constexpr TPoint CancelledPress{-1, -1};
 enum TMouseActivate : std::uint8_t { maDefault, maActivate, maActivateAndEat, maNoActivate, maNoActivateAndEat };
 
 /// ssCtrl is the Command key and ssAlt the Option key. ssExtra1 and ssExtra2 mark touch input.

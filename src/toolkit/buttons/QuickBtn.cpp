@@ -190,7 +190,7 @@ void TCustomQuickBtn::MouseUp(TMouseButton button, TShiftState shift, int x, int
     if (self && (shift & ssExtra1)) SetMouseOver(false);
   });
   if (button == mbLeft && pressedFrom_) {
-    if (TPoint{x, y} == PressCutShort) {
+    if (TPoint{x, y} == CancelledPress) {
       SetDown(*pressedFrom_);
     } else if (!(options_ & tbDirectClick) && mouseOver_) {
       if (!StayDown() && (shift & ssExtra1) && FXWhen == FX_OnOver) StartFXBlink(true);
