@@ -85,7 +85,7 @@ class TApplication : public TComponent {
 
   const String& Hint() const { return hint_; }
   void SetHint(const String& value);
-  /// Calls OnHint with a text that is not kept.
+  /// Calls OnHint with this text as the hint, and then restores the previous hint.
   void BroadcastHint(const String& value);
   /// The control whose hint is shown already. Idle leaves the hint unchanged while the mouse is over this control.
   TControl* GetHintControl() const;

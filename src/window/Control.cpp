@@ -27,7 +27,7 @@ TControl::MouseDelivery* TControl::currentDelivery_ = nullptr;
 
 namespace {
 
-/// Packs two coordinates into a message parameter. A message that is dropped then leaves no memory to free.
+/// Packs two coordinates into a message parameter. Allocated memory would leak if the message were dropped.
 std::uint64_t PackPair(std::int32_t low, std::int32_t high) {
   return static_cast<std::uint32_t>(low) | static_cast<std::uint64_t>(static_cast<std::uint32_t>(high)) << 32;
 }

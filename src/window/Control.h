@@ -59,7 +59,7 @@ class TControl : public TComponent {
   TStartDockEvent OnStartDock;
   TEndDragEvent OnEndDock;
   /// The class of the window that holds the control while it floats; nullptr for none. A form that sets its own class
-  /// here becomes that window itself.
+  /// here floats without such a window.
   const Class* FloatingDockSiteClass;
   TDockOrientation DockOrientation = doNone;  // how this control and its docked neighbours are arranged
 
@@ -308,7 +308,8 @@ class TControl : public TComponent {
   virtual void DisposeHandle();
   virtual TRect GetViewBounds();
   virtual void SetViewBounds(const TRect& rect);
-  /// Copies the action's properties to the control. With `checkDefaults`, properties that were changed before stay.
+  /// Copies the action's properties to the control. With `checkDefaults`, only properties with their default value
+  /// change.
   void ActionChange(TCustomAction* sender, bool checkDefaults);
   void SetHandle(BridgeHandle value);
   void UpdateBoundsFromView();

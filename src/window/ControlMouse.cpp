@@ -215,7 +215,7 @@ void TControl::WMCancelMode(TMessage& message) {
     return;
   }
   SetMouseCapture(false);
-  ControlState &= ~csClicked;  // the client area of some controls contains this point
+  ControlState &= ~csClicked;  // the client area of some controls contains CancelledPress
   if (ControlState & csLButtonDown) Perform(WM_LBUTTONUP, 0, PointToLParam(CancelledPress));
 }
 

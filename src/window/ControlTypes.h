@@ -34,7 +34,8 @@ enum TDragState : std::uint8_t { dsDragEnter, dsDragLeave, dsDragMove };
 enum THelpType : std::uint8_t { htKeyword, htContext };
 /// mbX1 and mbX2 are the back and forward buttons.
 enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle, mbX1, mbX2 };
-/// The position that MouseUp receives when a press is cancelled, for example by a dialog that opens.
+/// The position that MouseUp receives when a press is cancelled, for example by a dialog that opens. The user has not
+/// released the button there.
 constexpr TPoint CancelledPress{-1, -1};
 enum TMouseActivate : std::uint8_t { maDefault, maActivate, maActivateAndEat, maNoActivate, maNoActivateAndEat };
 

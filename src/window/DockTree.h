@@ -21,13 +21,13 @@ struct TDockZone {
   TControl* Control = nullptr;
   TDockOrientation Orientation = doNone;  // how the children are arranged
   std::vector<std::unique_ptr<TDockZone>> Children;
-  /// The size in the parent's direction, including the splitter behind the zone. 0 means an equal share.
+  /// The size in the parent's direction, including the splitter after the zone. 0 means an equal share.
   int Size = 0;
   TRect Area;  // where the zone was last placed in the site, without the splitter
 
   bool Visible() const;
   std::vector<TDockZone*> VisibleChildren() const;
-  /// Returns the nearest visible sibling: the one before the zone, or the one behind it if there is none before.
+  /// Returns the nearest visible sibling: the one before the zone, or else the one after it.
   TDockZone* Neighbour() const;
 };
 
@@ -78,9 +78,9 @@ class TDockTree {
   void RemoveZone(TDockZone& zone);
   /// Replaces a zone that has only one child by that child.
   void Simplify(TDockZone& parent);
-  /// Adds the size of a zone that disappears to its neighbour.
+  /// Called when a zone disappears. Adds its size to that of its neighbour.
   static void GiveSpaceToNeighbour(const TDockZone& zone);
-  /// Takes the old size of a zone that appears back from its neighbour, or gives all siblings equal shares.
+  /// Called when a zone appears. Takes its old size back from its neighbour, or gives all siblings equal shares.
   static void TakeSpaceFromNeighbour(TDockZone& zone);
   static void Place(TDockZone& zone, const TRect& area, std::vector<TDockZone*>& leaves);
   TRect Content(const TRect& area) const;
@@ -100,7 +100,7 @@ class TDockTree {
   Event<void(TMessage&)> siteProc_;     // the WindowProc that the site had before
   TControlCanvas* canvas_;              // owned
   std::unique_ptr<TDockZone> top_;      // always a container, never the zone of a control
-  TDockZone* splitter_ = nullptr;       // the splitter behind this zone is being dragged
+  TDockZone* splitter_ = nullptr;       // the splitter after this zone is being dragged
   TControl* controlToClose_ = nullptr;  // the control whose close button is pressed; only compared
   bool grabbersOnTop_ = true;           // otherwise they are on the left
   bool placing_ = false;

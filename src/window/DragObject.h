@@ -27,7 +27,7 @@ class TDragObject : public TObject {
   /// Returns the control that can accept a drop at this point of the screen.
   virtual TControl* FindTarget(TPoint screenPoint);
   virtual void QueryTarget(TObject* source, TDragState state, bool& accept);
-  /// Called when the mouse has moved and the target was asked.
+  /// Called after each mouse move, when the target has answered.
   virtual void Moved() {}
   /// Called when the mouse is released. `accepted` is the target's last answer. Returns whether the drop was accepted.
   virtual bool Drop(TObject* source, bool accepted);

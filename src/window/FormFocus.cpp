@@ -42,7 +42,7 @@ bool TCustomForm::HoldsActiveForm() {
   return active_ || around;
 }
 
-/// Updates the frame and title of the form, and of the form around it.
+/// Tells the form, and the form around it, whether to draw the frame and title as active.
 void TCustomForm::ShowActive(bool active) {
   PostMessage(Handle(), WM_NCACTIVATE, active);
   if (Parent()) return;

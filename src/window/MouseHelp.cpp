@@ -44,7 +44,7 @@ void SendMouseMoveAtCursor(TControl* control) {
 void SetDragStartPoint(int x, int y) { dragStart = {x, y}; }
 
 bool IsDragThresholdExceeded(int x, int y, int threshold, float scale) {
-  // This rounds down. Subtracting exactly 0.5 would turn an odd whole number into the even one below.
+  // Subtracted to round down. With exactly 0.5, an odd whole number would become the even one below.
   constexpr double JustBelowHalf = 0.49999996;
   const int usual = static_cast<int>(std::nearbyint(8.0 * (scale > 0 ? scale : DisplayScale) - JustBelowHalf));
   const int dx = threshold >= 0 ? threshold : threshold == -1 ? usual : GetSystemMetrics(SM_CXDRAG);

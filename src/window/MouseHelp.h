@@ -11,7 +11,8 @@ void SendMouseButtonMessage(TControl* from, TControl* to, TMouseButton button, T
 /// Sends a mouse move with the current position of the pointer.
 void SendMouseMoveAtCursor(TControl* control);
 
-/// The position from which drag distances are measured. With NoDragStart as X, every distance exceeds the threshold.
+/// Sets the position from which drag distances are measured. With NoDragStart as X, every distance exceeds the
+/// threshold.
 constexpr int NoDragStart = MaxInt;
 void SetDragStartPoint(int x, int y);
 /// The scale of the whole interface. Set by the code that scales it.

@@ -14,7 +14,7 @@ class MouseOwner {
  public:
   /// The control that receives every mouse event; nullptr if events go to the control under the pointer.
   static TControl* Control();
-  /// With `outsideClient`, the control receives the events that follow as events of its frame.
+  /// With `outsideClient`, the mouse events that follow are treated as events of the control's frame.
   static void SetControl(TControl* control, bool outsideClient = false);
   static bool OutsideClient();
 
@@ -40,8 +40,8 @@ class MouseOwner {
   static void Forget(const TControl* control);
 
  private:
-  /// Like Cancel, but a visible control that captured the mouse for longer than a press, such as an open menu, keeps
-  /// it.
+  /// Like Cancel, but a visible control keeps the mouse if it captured it for longer than a press, as an open menu
+  /// does.
   static void CancelPress();
 };
 

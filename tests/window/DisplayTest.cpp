@@ -228,7 +228,7 @@ TEST_F(DisplayedForm, AModalDialogTakesTheKeyboardBackFromBlockedForms) {
       ++Ticks;
       if (Ticks == Shown) FocusWindowAt(210, 160);
       if (!Field->Caption().empty()) return Dialog->SetModalResult(mrOk);
-      if (Ticks % Settled == 0) ::PressKey(A);  // not too often: keys after the end of the dialog go to the form
+      if (Ticks % Settled == 0) ::PressKey(A);  // rarely: a key that arrives after the dialog would go to the form
       if (Ticks > TooLate) Dialog->SetModalResult(mrCancel);
     }
   };

@@ -48,7 +48,7 @@ Bytes FromText(std::string_view text) {
   return Bytes(first, first + text.size());
 }
 
-/// A run-length encoded BMP file with 8-bit pixels, a jump and an absolute run.
+/// A run-length encoded BMP file with 8-bit pixels, a delta and an absolute run.
 Bytes RunLengthBmp() {
   using namespace std::string_view_literals;
   Bytes bmp = FromText(
