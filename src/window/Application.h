@@ -113,7 +113,7 @@ class TApplication : public TComponent {
   void SetCommandItem(int index, TMenuItem* item);
   /// Asks the module that owns the native application to show help. Returns whether it did.
   bool HelpContext(int context);
-  /// There are no other help commands.
+  /// Always false, because there are no other help commands.
   bool HelpCommand(int, std::int64_t) { return false; }
   void InvokeActiveControlHelp();
 

@@ -129,8 +129,8 @@ class TCustomForm : public TScrollingWinControl {
 
   // Focus
   bool Active() const { return active_; }
-  /// Returns whether this form is active, or contains the active form in one of its native views, such as the editor of
-  /// a plug-in.
+  /// Returns whether this form is active or contains the active form. The latter can be in a native view, as the editor
+  /// of a plug-in is.
   bool HoldsActiveForm();
   /// Returns whether typed keys reach this form: the form and all forms around it are active, and each has the inner
   /// one as its active control.
