@@ -10,7 +10,7 @@
 namespace meshlo {
 
 struct TPaintHost {
-  TControl* Control = nullptr;  // the control itself if no host contains it
+  TControl* Control = nullptr;  // the nearest paint host, or the control itself if there is none
   TPoint Offset;                // the control's position in the host
 };
 TPaintHost FindPaintHost(TControl* control);
@@ -20,7 +20,7 @@ bool UsesQuickPaintList(const TControl* control);
 /// Must be called before the control gets a view.
 void SetPaintHost(TWinControl* control, bool value);
 
-// These mark the paint lists as outdated.
+// These mark the paint lists as outdated: those of the control's host, or of its parent's host.
 void InvalidateHostPaintList(TControl* control);
 void InvalidateParentPaintList(TControl* control);
 /// Must be called when a control leaves its parent.
