@@ -35,9 +35,9 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int Rate = 44100;
-constexpr TPoint FirstSize{1100, 760};  // of the window, at 96 pixels per inch
+constexpr TPoint FirstSize{1100, 760};  // the size of a new project's window, at 96 pixels per inch
 
-/// What the host's own menus and dialogs are made with.
+/// Starts and ends the libraries for the host's own menus and dialogs.
 class Toolkit {
  public:
   Toolkit() {
@@ -54,13 +54,13 @@ class Toolkit {
   Toolkit& operator=(const Toolkit&) = delete;
 };
 
-/// As tests do.
+/// Returns whether the editor should run without a display, as in tests.
 bool WantsNoScreen() {
   const char* const platform = std::getenv("QT_QPA_PLATFORM");
   return platform && platform == std::string_view("offscreen");
 }
 
-/// Runs the plug-in as an audio device would. What it plays goes nowhere.
+/// Runs the plug-in as an audio device would, and drops its output.
 class Playback {
  public:
   Playback(Session& session, int block)
@@ -81,7 +81,7 @@ class Playback {
   std::jthread thread_;
 };
 
-/// Until two pictures in a row are the same.
+/// Takes pictures of the window until two in a row are the same.
 std::vector<std::byte> TakePicture(const EditorWindow& window) {
   constexpr auto pause = 150ms, longest = 5000ms;
   const auto end = std::chrono::steady_clock::now() + longest;
@@ -97,8 +97,8 @@ std::vector<std::byte> TakePicture(const EditorWindow& window) {
   }
 }
 
-/// The project of the options. What the plug-in says meanwhile, each thing once, is to be shown when there is a window;
-/// what it asks cannot wait.
+/// Loads the project and adds the plug-ins of the options. Returns the messages of the plug-in without duplicates, to
+/// be shown when there is a window. Questions are shown immediately.
 std::vector<std::string> BuildProject(Session& session, const Options& options, bool interactive) {
   std::vector<std::string> messages;
   const auto print = session.Host.Message;
@@ -120,15 +120,14 @@ std::vector<std::string> BuildProject(Session& session, const Options& options, 
   return messages;
 }
 
-/// Whether the options name a file that does not hold the project which they make.
+/// Returns whether the options make a project that differs from the file in which it will be saved.
 bool IsUnsaved(const Options& options) {
   if (options.Save.empty()) return false;
   return !options.Add.empty() || (!options.State.empty() && !IsSameFile(options.State, options.Save));
 }
 
-/// A box with more of them may be higher than the screen, with its button out of reach.
 void ShowMessages(const std::vector<std::string>& messages) {
-  constexpr std::size_t most = 8;
+  constexpr std::size_t most = 8;  // The button of a larger box could be below the screen.
   std::string text;
   for (const std::string& message : std::span(messages).first(std::min(messages.size(), most))) {
     text += (text.empty() ? "" : "\n\n") + message;
@@ -139,12 +138,18 @@ void ShowMessages(const std::vector<std::string>& messages) {
   if (!text.empty()) MessageDlg(ToUtf16(text), AlertType::Warning, AlertButton::Ok);
 }
 
+void ShowEndOfEditor(const std::string& text) {
+  const Toolkit toolkit;
+  MessageDlg(ToUtf16(text), AlertType::Error, AlertButton::Ok);
+}
+
 }  // namespace
 
 void Edit(const Options& options) {
   const bool interactive = options.Picture.empty();
+  const bool isForScript = options.Project.empty() && !(options.State.empty() && options.Save.empty());
   Keeper keeper;
-  if (interactive) keeper.Start();
+  if (interactive) keeper.Start(ShowEndOfEditor);
   const Toolkit toolkit;
   if (interactive && !Cocoa.QNScreenGetMetric(ScreenMetric::CanShow) && !WantsNoScreen()) {
     throw Exception("There is no display to show the editor on. --picture works without one.");
@@ -153,19 +158,22 @@ void Edit(const Options& options) {
   Session session(options, Application->Handle());
   session.Start(Rate, options.Block, false);
   const TPoint unchosen = EditorWindow::EditorSize(session.Plug());
+  if (interactive && !isForScript) OfferUnsavedWork(session.File);
   const std::vector<std::string> messages = BuildProject(session, options, interactive);
   TPoint size{options.Width, options.Height};
   if (size.X == 0 && EditorWindow::EditorSize(session.Plug()) == unchosen) {
     size = {DefaultDispMetrics->ScaleFloor(FirstSize.X), DefaultDispMetrics->ScaleFloor(FirstSize.Y)};
   }
   WindowServices services(session, size, interactive);
-  const bool isUnsaved = IsUnsaved(options);
+  const bool isUnsaved = IsUnsaved(options) || !session.File.Unsaved.empty();
   if (!interactive) {
     const Playback playback(session, options.Block);
     ReplaceFile(ToUtf16(options.Picture), TakePicture(services.Window()), NameMatch::Exact);
-    if (isUnsaved) session.SaveState(session.State());
+    if (isUnsaved && isForScript) session.SaveState(session.State());
     return;
   }
+  // A script that passes --save expects the work in that file, however the editor ends.
+  if (isForScript) session.File.Unsaved = session.File.Path;
   Project project(session, services.Window(), keeper);
   if (isUnsaved) {
     project.KeepCopy();

@@ -4,7 +4,7 @@
 
 namespace meshlo::host {
 
-/// Shows the editor until its window is closed, or until there is a picture of it.
+/// Shows the editor until the user closes its window. With --picture, returns once the picture is written.
 void Edit(const Options& options);
 
 }  // namespace meshlo::host

@@ -18,8 +18,8 @@ namespace fs = std::filesystem;
 
 /// The file that a path means, whichever way it is written. Letter case counts on a command line.
 fs::path PlaceOf(const std::string& path) {
-  const fs::path name = fs::absolute(path);
   std::error_code error;
+  const fs::path name = fs::absolute(path, error);
   const fs::path place = fs::weakly_canonical(name, error);  // a link's target is what will be replaced
   return error ? name : place;
 }

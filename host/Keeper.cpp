@@ -26,22 +26,20 @@ namespace {
 using namespace std::chrono_literals;
 using namespace std::string_literals;
 
-constexpr auto ForAnswer = 5s;    // of an editor that is told to end
-constexpr auto ForPlugins = 10s;  // they may write files of their own at the end
-constexpr unsigned ForOrphan = 60;
+constexpr auto AnswerTimeout = 5s;    // until an editor that was asked to exit begins to do so
+constexpr auto CleanupTimeout = 10s;  // for plug-ins, which may write files of their own at the end
+constexpr unsigned OrphanTimeout = 60;
 
 enum class News { Life, Work, EndsSoon, EndsInOrder };
 
 struct Message {
   News Kind;
   Keeper::Duration Lacks{}, Pause{};
-  // Of work. The file's name follows, and the state.
-  std::size_t NameLength = 0;
-  std::size_t StateSize = 0;
-  std::size_t FileContent = 0;
+  // The lengths of what follows a message of kind Work: the two paths of the ProjectFile, and the state.
+  std::size_t PathLength = 0, UnsavedLength = 0, StateSize = 0;
 };
 
-// For signal handlers, in both processes.
+// Used by signal handlers, in both processes.
 std::atomic<int> endSignal = 0;
 std::atomic<pid_t> firstProcess = 0;
 
@@ -49,8 +47,8 @@ void TellToEnd(int signal) {
   endSignal = signal;
   if (firstProcess == ::getppid()) {
     ::kill(firstProcess, signal);
-  } else if (firstProcess) {  // killed: nobody else ends this one if it hangs
-    ::alarm(ForOrphan);
+  } else if (firstProcess) {  // The first process was killed, and cannot end this one if it hangs.
+    ::alarm(OrphanTimeout);
   }
 }
 
@@ -62,7 +60,7 @@ bool IsInDebugger() {
   return status >> word && word != "0";
 }
 
-/// False when nobody reads.
+/// Returns whether the other end of the pipe is still open.
 bool Put(int pipe, std::span<const std::byte> data) {
   while (!data.empty()) {
     const ssize_t count = ::write(pipe, data.data(), data.size());
@@ -73,18 +71,18 @@ bool Put(int pipe, std::span<const std::byte> data) {
   return true;
 }
 
-bool Send(int pipe, const Message& message, std::string_view name = {}, std::span<const std::byte> state = {}) {
-  return Put(pipe, std::as_bytes(std::span(&message, 1))) && Put(pipe, std::as_bytes(std::span(name))) &&
-         Put(pipe, state);
-}
+bool Send(int pipe, const Message& message) { return Put(pipe, std::as_bytes(std::span(&message, 1))); }
 
-/// What the first process does.
+/// Runs in the first process and watches over the editor.
 class Watch {
  public:
   Watch(pid_t editor, int news) : editor_(editor), news_{.fd = news, .events = POLLIN, .revents = 0} {}
 
-  /// Until the editor has ended. Answers the program's exit code.
+  /// Waits until the editor has ended, and writes the unsaved work. Returns the exit code for the program.
   int Run();
+  /// Describes how the editor ended and where the unsaved work is. Empty if there is nothing to report.
+  const std::string& Report() const { return report_; }
+  bool IsToldToEnd() const { return isTold_; }
 
  private:
   void Wait(const sigset_t& signals);
@@ -99,14 +97,15 @@ class Watch {
   std::vector<std::byte> read_;  // the beginning of a message
   News last_ = News::Life;
   ProjectFile file_;
-  std::string name_;  // that the editor knows
-  std::vector<std::byte> state_;
+  std::vector<std::byte> state_;  // the unsaved work; empty if there is none
   Keeper::Duration lacks_{}, pause_{}, silence_{};
-  bool isTold_ = false, isKilled_ = false, isSaved_ = false, hasFailed_ = false;
+  bool isTold_ = false, isKilled_ = false, isSaved_ = false;
+  std::string error_;  // why the unsaved work could not be written
+  std::string report_;
 };
 
 int Watch::Run() {
-  // Signals come only while it waits.
+  // Signals are blocked except while Wait polls.
   sigset_t signals, before;
   ::sigemptyset(&signals);
   for (const int signal : {SIGCHLD, SIGINT, SIGTERM, SIGHUP}) ::sigaddset(&signals, signal);
@@ -124,23 +123,25 @@ int Watch::Run() {
 void Watch::Wait(const sigset_t& signals) {
   constexpr timespec second{.tv_sec = 1, .tv_nsec = 0};
   const int count = ::ppoll(&news_, 1, &second, &signals);
-  if (count == 0) silence_ += 1s;  // not a time: what is stopped hears nothing
+  // Counts seconds of waiting instead of comparing times: both processes may have been stopped for a while.
+  if (count == 0) silence_ += 1s;
   while (count > 0 && Read()) silence_ = 0s;
-  if (isTold_ && count > 0 && last_ == News::Life) ::kill(editor_, endSignal);  // a plug-in kept it from hearing that
+  // Repeats the signal while the editor still runs normally: a plug-in may have replaced the handler.
+  if (isTold_ && count > 0 && last_ == News::Life) ::kill(editor_, endSignal);
   if (endSignal && !isTold_) {
     isTold_ = true;
     silence_ = 0s;
-    Save();  // at once: who ends all programs may not wait for long
+    Save();  // before the editor exits: during a shutdown there may be little time
     ::kill(editor_, endSignal);
   }
   const bool ends = last_ != News::Life;
-  if ((ends || isTold_) && silence_ > (ends ? ForPlugins : ForAnswer) + 2 * pause_) {
+  if ((ends || isTold_) && silence_ > (ends ? CleanupTimeout : AnswerTimeout) + 2 * pause_) {
     isKilled_ = true;
     ::kill(editor_, SIGKILL);
   }
 }
 
-/// False when there is nothing.
+/// Reads what is in the pipe. Returns false if it was empty.
 bool Watch::Read() {
   std::byte piece[1 << 16];
   const ssize_t count = ::read(news_.fd, piece, sizeof piece);
@@ -150,7 +151,7 @@ bool Watch::Read() {
   Message message;
   while (read_.size() >= sizeof message) {
     std::memcpy(&message, read_.data(), sizeof message);
-    const std::size_t size = sizeof message + message.NameLength + message.StateSize;
+    const std::size_t size = sizeof message + message.PathLength + message.UnsavedLength + message.StateSize;
     if (read_.size() < size) {
       read_.reserve(size + sizeof piece);
       break;
@@ -166,12 +167,13 @@ void Watch::Take(const Message& message, const std::byte* data) {
     lacks_ = message.Lacks;
     pause_ = message.Pause;
   } else if (message.Kind == News::Work) {
-    name_.assign(reinterpret_cast<const char*>(data), message.NameLength);
-    if (!isSaved_) {  // else it has a file by now
-      file_.Path = name_;
-      file_.Content = message.FileContent;
+    const std::string names(reinterpret_cast<const char*>(data), message.PathLength + message.UnsavedLength);
+    data += names.size();
+    if (!isSaved_) {  // afterwards, only this process knows the file of the unsaved work
+      file_.Path = names.substr(0, message.PathLength);
+      file_.Unsaved = names.substr(message.PathLength);
     }
-    state_.assign(data + message.NameLength, data + message.NameLength + message.StateSize);
+    state_.assign(data, data + message.StateSize);
     lacks_ = {};
     if (isTold_) Save();
   } else {
@@ -182,52 +184,53 @@ void Watch::Take(const Message& message, const std::byte* data) {
 void Watch::Save() {
   if (state_.empty()) return;
   try {
-    file_.Keep(state_);
+    file_.KeepUnsaved(state_);
     isSaved_ = true;
-    hasFailed_ = false;
+    error_.clear();
   } catch (const std::exception& error) {
-    std::cerr << "meshlo-host: " << error.what() << std::endl;
-    hasFailed_ = true;
+    error_ = error.what();
   }
 }
 
 std::string Watch::Reason(int status) const {
   if (isKilled_) {
-    return last_ == News::Life ? "The editor did not answer." : "A plug-in kept the program from ending.";
+    return last_ == News::Life ? "The editor did not respond." : "A plug-in kept the editor from closing.";
   }
-  if (!WIFSIGNALED(status)) return "The editor has ended by itself, as when its display is gone or a plug-in ends it.";
-  // By a fault, or by the user: to force a window to quit, desktops send the same signals.
-  return "The editor has ended: "s + ::strsignal(WTERMSIG(status)) + ".";
+  if (!WIFSIGNALED(status)) return "The editor closed unexpectedly: a plug-in ended it, or it lost its display.";
+  // A crash, or the user: desktops send the same signals to close a program by force.
+  return "The editor closed unexpectedly ("s + ::strsignal(WTERMSIG(status)) + ").";
 }
 
 int Watch::Conclude(int status) {
   Save();
   const int signal = WIFSIGNALED(status) ? WTERMSIG(status) : 0;
-  if (signal == SIGINT || signal == SIGTERM || signal == SIGHUP) {  // there was no work yet
+  if (signal == SIGINT || signal == SIGTERM || signal == SIGHUP) {  // before AwaitEnd, so there was no work yet
     std::signal(signal, SIG_DFL);
     std::raise(signal);
   }
   const bool inOrder = last_ == News::EndsInOrder && !isKilled_;
-  std::string text;
-  if (!inOrder) text = " " + Reason(status);
-  if (hasFailed_) {
-    text += " The project is not saved.";
-  } else if (isSaved_ && (!inOrder || file_.Path != name_)) {
-    text += " The project is kept as \"" + file_.Path + "\".";
-    if (!inOrder) text += " What was done in the last " + std::to_string(lacks_ / 1s + 2) + " seconds may be missing.";
+  const auto report = [this](const std::string& text) { report_ += (report_.empty() ? "" : " ") + text; };
+  if (!inOrder) report(Reason(status));
+  if (isSaved_) report("Your unsaved work is in \"" + file_.Unsaved + "\".");
+  if (!error_.empty()) {
+    report("Your latest work could not be saved. " + error_);
+  } else if (!inOrder && (isSaved_ || lacks_ > 0s)) {
+    report("What you did in the last " + std::to_string(lacks_ / 1s + 2) + " seconds may be missing.");
+  } else if (!inOrder) {
+    report("There was no unsaved work.");
   }
-  if (!text.empty()) std::cerr << "meshlo-host:" << text << std::endl;
-  return inOrder && !hasFailed_ && WIFEXITED(status) ? WEXITSTATUS(status) : 1;
+  if (!report_.empty()) std::cerr << "meshlo-host: " << report_ << std::endl;
+  return inOrder && error_.empty() && WIFEXITED(status) ? WEXITSTATUS(status) : 1;
 }
 
 }  // namespace
 
 Keeper::~Keeper() { Send(news_, {News::EndsInOrder}); }
 
-void Keeper::Start() {
+void Keeper::Start(void (*showMessage)(const std::string& text)) {
   int ends[2];
   if (IsInDebugger() || ::pipe2(ends, O_CLOEXEC) != 0) return;
-  // Who starts the program may have had no interest in them, as a script that leaves it in the background.
+  // The parent may have ignored these signals, as a shell does for a script's background jobs.
   std::signal(SIGCHLD, SIG_DFL);
   OnEndSignals(SIG_DFL);
   firstProcess = ::getpid();
@@ -235,7 +238,16 @@ void Keeper::Start() {
   if (second > 0) {
     ::close(ends[1]);
     ::fcntl(ends[0], F_SETFL, O_NONBLOCK);
-    std::_Exit(Watch(second, ends[0]).Run());
+    Watch watch(second, ends[0]);
+    const int code = watch.Run();
+    // A start from a menu has no terminal. The message box is a process of its own, so that scripts need not close it.
+    // When the program was asked to exit, a logout may be going on, which the box would hold up.
+    const bool hasTerminal = ::open("/dev/tty", O_RDONLY | O_CLOEXEC) >= 0;
+    if (!watch.Report().empty() && !watch.IsToldToEnd() && !hasTerminal && ::fork() == 0 && ::daemon(1, 0) == 0) {
+      OnEndSignals(SIG_DFL);
+      showMessage(watch.Report());
+    }
+    std::_Exit(code);
   }
   ::close(ends[0]);
   news_ = ends[1];
@@ -256,12 +268,14 @@ void Keeper::AwaitEnd(int screen) {
 bool Keeper::IsToldToEnd() { return endSignal != 0; }
 
 void Keeper::ShowLife(Duration lacks, Duration pause) {
-  OnEndSignals(TellToEnd);  // a plug-in may have taken them
+  OnEndSignals(TellToEnd);  // a plug-in may have replaced the handlers
   Send(news_, {News::Life, lacks, pause});
 }
 
 bool Keeper::Keep(const ProjectFile& file, std::span<const std::byte> state) {
-  return Send(news_, {News::Work, {}, {}, file.Path.size(), state.size(), file.Content}, file.Path, state);
+  const std::string names = file.Path + file.Unsaved;
+  return Send(news_, {News::Work, {}, {}, file.Path.size(), file.Unsaved.size(), state.size()}) &&
+         Put(news_, std::as_bytes(std::span(names))) && Put(news_, state);
 }
 
 void Keeper::EndSoon() { Send(news_, {News::EndsSoon}); }

@@ -3,36 +3,39 @@
 #include <chrono>
 #include <cstddef>
 #include <span>
+#include <string>
 
 #include "host/ProjectFile.h"
 
 namespace meshlo::host {
 
-/// Keeps what is not saved, however the editor ends: taken down by a plug-in, forced to quit by a user to whom it no
-/// longer answers, or by the system. For that the program is two processes. There is one of these. Main thread.
+/// Keeps unsaved work when the editor crashes, hangs or is killed. The program is two processes for that: the editor,
+/// and a first process that holds a copy of the work and outlives the editor. There is one keeper, for the main thread.
 class Keeper {
  public:
   Keeper() = default;
-  /// The program ends in order.
+  /// Reports that the editor exits normally.
   ~Keeper();
   Keeper(const Keeper&) = delete;
   Keeper& operator=(const Keeper&) = delete;
 
-  /// Goes on in the second process. The first has a copy of the unsaved work, which it saves where the second did not,
-  /// says what happened and ends as that one did. In a debugger there is no first one.
-  void Start();
-  /// From now on no signal ends the program, but IsToldToEnd says that one should have. So does a broken connection to
-  /// the `screen`, which an editor that hangs would not notice.
+  /// Forks, and returns only in the second process. The first one waits for the end of the editor, writes the unsaved
+  /// work, reports what happened, and exits with the editor's exit code. `showMessage` is for a report that no terminal
+  /// would show. In a debugger there is only one process, and nothing is kept.
+  void Start(void (*showMessage)(const std::string& text));
+  /// Handles the signals that ask the program to exit: from now on they only make IsToldToEnd return true. A broken
+  /// connection to the display does the same. `screen`: the socket of that connection, or -1.
   void AwaitEnd(int screen);
   static bool IsToldToEnd();
 
   using Duration = std::chrono::steady_clock::duration;
-  /// To be called several times in a second. `lacks`: of how much time the copy does not have the work; `pause`: how
-  /// long it may be silent while that is asked for.
+  /// Reports that the editor responds. Must be called several times a second. `lacks`: how much work is missing in the
+  /// copy; `pause`: how long the editor may be silent while it makes the next copy.
   void ShowLife(Duration lacks, Duration pause);
-  /// `state`: of the project when it is not saved, else nothing. False when nobody keeps it.
+  /// Replaces the copy of the unsaved work. `state` is empty if everything is saved. Returns whether the first process
+  /// received the copy.
   bool Keep(const ProjectFile& file, std::span<const std::byte> state);
-  /// Plug-ins have some seconds for what they still do.
+  /// Reports that the editor is about to exit. Plug-ins get a few seconds for their own cleanup.
   void EndSoon();
 
  private:

@@ -1,7 +1,14 @@
 #include "host/Project.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
+#include <ctime>
+#include <optional>
 #include <utility>
 
 #include "bindings/BridgeObjects.h"
@@ -17,23 +24,62 @@ namespace meshlo::host {
 namespace {
 
 using namespace std::chrono_literals;
+using namespace std::string_literals;
 using std::chrono::milliseconds;
 
-constexpr int BetweenLooks = 250;  // milliseconds
-constexpr auto BetweenCopies = 1s, InBackground = 10s;
-constexpr int PartForCopies = 50;  // of all time, one in so many
-constexpr auto ForPlugins = 3s;    // they may go on with what the user has begun
+constexpr int WatchInterval = 250;  // milliseconds
+constexpr auto CopyInterval = 1s, BackgroundCopyInterval = 10s;
+constexpr int CopyShare = 50;        // copies may take 1/50 of the time
+constexpr auto PluginActivity = 3s;  // a plug-in may need that long to finish what the user has started
 
 Project* open = nullptr;
 
-/// A plug-in ends the program, or the toolkit does because the display is gone.
+/// Runs when a plug-in calls exit(), or the toolkit does because it lost the display.
 void OnExit() {
   if (!open) return;
   if (MainQueue::OnMainThread()) open->End();
-  std::_Exit(1);  // other threads still play, on objects that would go now
+  std::_Exit(1);  // Destructors would delete objects that the audio thread still uses.
+}
+
+std::string FileName(const std::string& path) { return ToUtf8(ExtractFileName(ToUtf16(path))); }
+
+std::string TimeText(std::time_t time) {
+  char text[64];
+  std::tm local{};
+  std::strftime(text, sizeof text, "%H:%M on %A, %d %B", ::localtime_r(&time, &local));
+  return text;
+}
+
+/// Locks a file until the process ends or closes the handle that is returned. Returns nothing if another process has
+/// the lock. Where a disk has no locks, every attempt succeeds.
+std::optional<int> Lock(const std::string& path) {
+  const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (::flock(file, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return file;
+  ::close(file);
+  return {};
 }
 
 }  // namespace
+
+void OfferUnsavedWork(ProjectFile& file) {
+  for (const std::string& unsaved : file.FindUnsaved()) {
+    const std::optional<int> lock = Lock(unsaved);
+    if (!lock) continue;  // open in another window
+    const std::time_t time = FileDateTime(ToUtf16(unsaved)), saved = FileDateTime(ToUtf16(file.Path));
+    std::string text = "There is unsaved work from " + TimeText(time) + ", in \"" + FileName(unsaved) + "\". ";
+    if (saved != 0)
+      text += "The project was saved "s + (time < saved ? "after" : "before") + " that, at " + TimeText(saved) + ".";
+    const int answer = MessageDlg(ToUtf16(text), time < saved ? AlertType::Warning : AlertType::Confirmation,
+                                  AlertButton::Yes | AlertButton::No | AlertButton::Cancel,
+                                  {u"Open unsaved work", u"Discard", u"Decide later"});
+    if (answer == AlertAnswer::Yes) {
+      file.Unsaved = unsaved;
+      return;
+    }
+    if (answer == AlertAnswer::No) MoveToTrash(ToUtf16(unsaved));
+    ::close(*lock);
+  }
+}
 
 Project::Project(Session& session, EditorWindow& window, Keeper& keeper)
     : session_(session), window_(window), keeper_(keeper), timer_(New<TTimer>(nullptr)) {
@@ -42,6 +88,7 @@ Project::Project(Session& session, EditorWindow& window, Keeper& keeper)
   window.OnClose = [this] {
     if (!MayClose()) return;
     ends_ = true;
+    session_.File.DiscardUnsaved();
     keeper_.Keep(session_.File, {});
     keeper_.EndSoon();
     LeaveLoop();
@@ -49,30 +96,30 @@ Project::Project(Session& session, EditorWindow& window, Keeper& keeper)
   open = this;
   std::atexit(OnExit);
   keeper.AwaitEnd(static_cast<int>(Cocoa.QNScreenGetMetric(ScreenMetric::Connection)));
-  timer_->SetInterval(BetweenLooks);
+  timer_->SetInterval(WatchInterval);
   timer_->SetOnTimer(On<&Project::Watch>(this));
 }
 
 Project::~Project() { open = nullptr; }
 
 void Project::LeaveLoop() {
-  timer_->SetEnabled(false);  // what the user does not want is copied no more
+  timer_->SetEnabled(false);  // The user may have chosen not to save, so make no more copies.
   Cocoa.QNApplicationTerminate(Application->Handle());
 }
 
-/// Asks the plug-ins for their settings when the user may have changed something, but not while a button is held.
+/// Copies the unsaved work if the user may have changed something, but not while a mouse button is held.
 void Project::Watch(TObject*) {
   if (Keeper::IsToldToEnd()) {
-    End();  // now: the loop may wait for a plug-in's own dialog
+    End();  // before leaving the loop, which may have to wait for a plug-in's own dialog
     return LeaveLoop();
   }
   const std::int64_t idle = Cocoa.QNScreenGetMetric(ScreenMetric::IdleTime);
   const auto now = Clock::now(), touched = now - milliseconds(std::max<std::int64_t>(idle, 0));
   keeper_.ShowLife(std::max<Clock::duration>(touched - copied_, 0s), cost_);
-  // A window of a plug-in's own counts as another program.
+  // The application also counts as inactive while the user works in a window that a plug-in made itself.
   const auto pause =
-      std::max<Clock::duration>(Application->Active() ? BetweenCopies : InBackground, PartForCopies * cost_);
-  if (touched + ForPlugins > copied_ && now > copied_ + pause && idle >= 0 && Application->ModalLevel() == 0)
+      std::max<Clock::duration>(Application->Active() ? CopyInterval : BackgroundCopyInterval, CopyShare * cost_);
+  if (touched + PluginActivity > copied_ && now > copied_ + pause && idle >= 0 && Application->ModalLevel() == 0)
     KeepCopy();
 }
 
@@ -89,12 +136,12 @@ void Project::End() {
   keeper_.EndSoon();
   if (KeepCopy()) return;
   const std::vector<std::byte> state = session_.UnsavedState();
-  if (!state.empty()) session_.File.Keep(state);
+  if (!state.empty()) session_.File.KeepUnsaved(state);
 }
 
 void Project::ShowName() {
-  const String name = ExtractFileName(ToUtf16(session_.File.Path));
-  window_.SetTitle((name.empty() ? "" : ToUtf8(name) + " - ") + session_.Plug().Info->LongName);
+  const std::string name = FileName(session_.File.Path);
+  window_.SetTitle((name.empty() ? "" : name + " - ") + session_.Plug().Info->LongName);
 }
 
 bool Project::ChooseFile() {
@@ -102,16 +149,17 @@ bool Project::ChooseFile() {
   dialog->Filter = u"Projects|*.state";
   dialog->FileName = ToUtf16(session_.File.Path);
   if (!dialog->Execute()) return false;
-  session_.File = ProjectFile(ToUtf8(dialog->FileName));
+  session_.File = ProjectFile(ToUtf8(dialog->FileName), session_.File.Unsaved);
   return true;
 }
 
 bool Project::Save() {
-  if (session_.File.Path.empty() && !ChooseFile()) return false;
+  const ProjectFile before = session_.File;
+  if (before.Path.empty() && !ChooseFile()) return false;
   while (true) {
     try {
       const std::vector<std::byte> state = session_.State();
-      keeper_.Keep(session_.File, state);  // writing may take long
+      keeper_.Keep(session_.File, state);  // a slow disk may hang
       session_.SaveState(state);
       keeper_.Keep(session_.File, {});
       ShowName();
@@ -121,7 +169,10 @@ bool Project::Save() {
       const int answer = MessageDlg(error.Message() + u"\n\nThe project is not saved.", AlertType::Error,
                                     AlertButton::Retry | AlertButton::Ignore | AlertButton::Cancel,
                                     {u"Cancel", u"Try again", u"Save elsewhere"});
-      if (answer == AlertAnswer::Cancel || (answer == AlertAnswer::Ignore && !ChooseFile())) return false;
+      if (answer == AlertAnswer::Cancel || (answer == AlertAnswer::Ignore && !ChooseFile())) {
+        session_.File = before;
+        return false;
+      }
     }
   }
 }

@@ -9,8 +9,11 @@
 
 namespace meshlo::host {
 
-/// The project that a window shows, and its file. Asks the user where it is to be kept, and what becomes of it when the
-/// window closes. There is one.
+/// Offers the unsaved work that earlier editors have left for a project, and sets file.Unsaved if the user opens it.
+void OfferUnsavedWork(ProjectFile& file);
+
+/// The project in the window. Asks the user for its file name, and whether to save it when the window closes. There is
+/// one instance.
 class Project {
  public:
   Project(Session& session, EditorWindow& window, Keeper& keeper);
@@ -18,19 +21,20 @@ class Project {
   Project(const Project&) = delete;
   Project& operator=(const Project&) = delete;
 
-  /// For the case that the program ends badly. False when nobody keeps it.
+  /// Sends unsaved work to the keeper. Returns false if the keeper's process has ended.
   bool KeepCopy();
-  /// The program ends. Work of which the user has not said what becomes of it is saved.
+  /// Must be called when the program exits. Writes unsaved work to a file of its own, unless the user has closed the
+  /// window and decided.
   void End();
 
  private:
   using Clock = std::chrono::steady_clock;
 
-  /// False when it could not be saved, or the user does not want it.
+  /// Returns false if the user cancels.
   bool Save();
   bool ChooseFile();
   void ShowName();
-  /// False when the window is to stay.
+  /// Asks whether to save changes. Returns false if the user cancels.
   bool MayClose();
   void Watch(TObject*);
   void LeaveLoop();
@@ -39,9 +43,8 @@ class Project {
   EditorWindow& window_;
   Keeper& keeper_;
   Owned<TTimer> timer_;
-  // Of the copy with the keeper.
-  Clock::time_point copied_{};
-  Clock::duration cost_{};
+  Clock::time_point copied_ = Clock::now();  // the keeper's latest copy
+  Clock::duration cost_{};                   // the time that it took
   bool ends_ = false;
 };
 

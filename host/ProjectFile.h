@@ -3,22 +3,32 @@
 #include <cstddef>
 #include <span>
 #include <string>
+#include <vector>
 
 namespace meshlo::host {
 
-/// The file in which a project is kept.
+/// The file of a project, which changes only when the user saves, and the file for its unsaved work.
 struct ProjectFile {
-  std::string Path;         // empty: it has none
-  std::size_t Content = 0;  // by which one is known from another: what it held as it was read or written last
+  std::string Path;     // empty: the project was never saved
+  std::string Unsaved;  // the unsaved work that was opened or written; empty: none
 
   ProjectFile() = default;
-  /// Whatever that file holds now is to be replaced.
-  explicit ProjectFile(const std::string& path);
+  /// A file that exists already will be replaced.
+  explicit ProjectFile(const std::string& path, const std::string& unsaved = {});
 
-  /// Others may have written to it meanwhile, as a second editor does: then this becomes a new file beside that one.
-  void Write(std::span<const std::byte> state);
-  /// When nobody can be asked: what has no file that can be written gets one in the user's folder.
-  void Keep(std::span<const std::byte> state);
+  /// Saves the project and discards the unsaved work. If another program, such as a second editor, has changed the
+  /// file since it was read or written here, the project gets a new file next to it.
+  void Save(std::span<const std::byte> state);
+  /// Writes the unsaved work. A new file is called "song_unsaved.state" and is next to the project. If there is no
+  /// project file, or its folder is not writable, the name is "Unsaved.state" in the home folder.
+  void KeepUnsaved(std::span<const std::byte> state);
+  /// Moves the unsaved work to the trash.
+  void DiscardUnsaved();
+  /// Returns the files with unsaved work that earlier editors have left, the highest number first.
+  std::vector<std::string> FindUnsaved() const;
+
+ private:
+  std::size_t content_ = 0;  // a hash of what the file held when it was last read or written here
 };
 
 }  // namespace meshlo::host

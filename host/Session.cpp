@@ -23,13 +23,13 @@ namespace {
 
 constexpr std::int64_t InstanceTag = 1;
 constexpr float ProjectTempo = 120.0f;
-constexpr std::int64_t RenderMode = 512 | 16;  // to a file
+constexpr std::int64_t RenderMode = 512 | 16;  // offline, to a file
 
 struct ProjectCheck {
   bool IsKnown = false;
   bool IsWhole = false;
-  bool IsEmpty = true;     // nothing is wired
-  bool HoldsWork = false;  // a plug-in that was not cut off before its settings
+  bool IsEmpty = true;     // no connections
+  bool HoldsWork = false;  // the settings of at least one plug-in
 };
 
 ProjectCheck CheckProject(TStream& stream) {
@@ -76,7 +76,7 @@ Session::Session(const Options& options, void* application) {
   if (!plug_) throw Exception("The plug-in gave no instance.");
 }
 
-// The library stays loaded: plug-ins that it hosts may have left threads and exit handlers behind.
+// The library stays loaded because hosted plug-ins may have left threads and exit handlers behind.
 Session::~Session() {
   if (plug_) plug_->DestroySelf();
   if (log_.is_open() && !log_.flush()) std::cerr << "The log was not written as a whole." << std::endl;
@@ -94,7 +94,7 @@ void Session::Start(int rate, int block, bool offline) {
 }
 
 void Session::LoadState(const Options& options) {
-  const std::string& path = options.State;
+  const std::string& path = File.Unsaved.empty() ? options.State : File.Unsaved;
   if (path.empty()) return;
   const bool saves = !File.Path.empty();
   if (saves && IsSameFile(path, File.Path) && !HoldsData(File.Path)) return;  // a new project
@@ -142,7 +142,7 @@ void Session::SetUnchanged() { unchanged_ = WorkIn(State()); }
 void Session::SaveState(std::span<const std::byte> state) {
   if (File.Path.empty()) return;
   const std::string before = File.Path;
-  File.Write(state);
+  File.Save(state);
   unchanged_ = WorkIn(state);
   if (File.Path == before) return;
   const std::string news =

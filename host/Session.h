@@ -14,10 +14,11 @@
 
 namespace meshlo::host {
 
-/// The plug-in's library and one instance of it, as a host has them. Raises an Exception when either is missing.
+/// Loads the plug-in's library and creates one instance, as a host does.
 class Session {
  public:
-  /// `application`: of a host with windows.
+  /// Raises an Exception if the library does not load, or if a file of the options cannot be written. `application`:
+  /// the handle of an application with windows.
   explicit Session(const Options& options, void* application = nullptr);
   ~Session();
   Session(const Session&) = delete;
@@ -26,20 +27,22 @@ class Session {
   HostObject Host;
   TVanticPlug& Plug() { return *plug_; }
 
-  /// Tells the plug-in everything that a host says before the first block.
+  /// Sends the plug-in all settings that a host sends before the first block.
   void Start(int rate, int block, bool offline);
-  /// The project that the options name, if any. What is left of a damaged one may only be saved as a new file: raises
-  /// an Exception when the options name another place for it, or when nothing is left.
+  /// Loads the unsaved work of the File, or else the project that the options name, if any. What is left of a damaged
+  /// project may only be saved as a new file: raises an Exception if the File exists, or if nothing is left.
   void LoadState(const Options& options);
   std::vector<std::byte> State();
-  /// The state, if there is anything to lose: windows and views alone are no change, at any level.
+  /// Returns the state, or nothing if no work would be lost. Changes to windows and views do not count, not even in
+  /// nested instances.
   std::vector<std::byte> UnsavedState();
   void SetUnchanged();
-  /// Writes the project to its file, if it has one. When that has to be another, the user is told.
+  /// Writes the project to its file, if it has one. Shows a warning if another program has changed that file, because
+  /// the project then gets a new one.
   void SaveState(std::span<const std::byte> state);
   ProjectFile File;
   void AddPlugin(const std::string& name);
-  /// Nothing in it could sound.
+  /// Returns whether the graph has neither connections nor added plug-ins.
   bool IsEmpty() const { return isEmpty_; }
 
  private:

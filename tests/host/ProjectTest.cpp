@@ -2,9 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <span>
 #include <tuple>
+#include <utility>
 
 #include "platform/Files.h"
+#include "runtime/Streams.h"
+#include "support/HomeFolder.h"
 #include "support/Paths.h"
 #include "support/ToolkitFixture.h"
 #include "window/Application.h"
@@ -35,8 +39,9 @@ TEST_P(ProjectTest, AsksWhatBecomesOfItWhenItWasChanged) {
   Cocoa.QNPrepareAlert(answer);
   window.OnClose();
   EXPECT_EQ(FileExistsNotDir(file), isSaved);
-  project.End();  // as when the program is told to
-  EXPECT_EQ(FileExistsNotDir(file), isSaved || goesOn);
+  project.End();  // as for a signal
+  EXPECT_EQ(FileExistsNotDir(file), isSaved);
+  EXPECT_EQ(FileExistsNotDir(folder.File(u"song_unsaved.state")), goesOn);
 }
 
 INSTANTIATE_TEST_SUITE_P(Answers, ProjectTest,
@@ -44,3 +49,56 @@ INSTANTIATE_TEST_SUITE_P(Answers, ProjectTest,
                                            Closing{true, AlertAnswer::Yes, true, false},
                                            Closing{true, AlertAnswer::No, false, false},
                                            Closing{true, AlertAnswer::Cancel, false, true}));
+
+namespace {
+
+class UnsavedWorkTest : public meshlo::testing::ToolkitTest {
+ public:
+  void Write(host::ProjectFile& file, const std::string& work) { file.KeepUnsaved(std::as_bytes(std::span(work))); }
+  std::string Read(const std::string& path) {
+    const std::vector<std::byte> bytes = ReadFile(ToUtf16(path));
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+  }
+  /// Opens a project. Returns the unsaved work that the user opens with it.
+  host::ProjectFile Open(const std::string& path, const std::vector<int>& answers) {
+    for (const int answer : answers) Cocoa.QNPrepareAlert(answer);
+    host::ProjectFile file(path);
+    OfferUnsavedWork(file);
+    return file;
+  }
+
+  const HomeFolder Home;
+  const std::string Trash = (Home.Path() / ".local/share/Trash/files").string() + "/";
+};
+
+}  // namespace
+
+TEST_F(UnsavedWorkTest, IsOfferedUntilTheUserHasDecided) {
+  for (const auto& [project, name] :
+       {std::pair<std::string, std::string>("", "Unsaved"), {ToUtf8(Home.File(u"a.song.state")), "a.song_unsaved"}}) {
+    const auto path = [&](const std::string& end) { return ToUtf8(Home.File(ToUtf16(name + end + ".state"))); };
+    host::ProjectFile first(project), second(project);
+    Write(first, "first");
+    Write(second, "second");
+    EXPECT_EQ(first.Unsaved, path(""));
+    EXPECT_EQ(second.Unsaved, path("_2"));
+
+    EXPECT_EQ(Open(project, {AlertAnswer::Cancel, AlertAnswer::Cancel}).Unsaved, "") << "decided later";
+    host::ProjectFile opened = Open(project, {AlertAnswer::Yes});
+    EXPECT_EQ(opened.Unsaved, path("_2"));
+    EXPECT_EQ(Open(project, {AlertAnswer::No}).Unsaved, "") << "the other file is open";
+    EXPECT_EQ(Read(Trash + name + ".state"), "first");
+
+    Write(opened, "after a second crash");
+    EXPECT_EQ(Read(path("_2")), "after a second crash");
+    EXPECT_EQ(host::ProjectFile(project).FindUnsaved(), std::vector{path("_2")});
+    opened.DiscardUnsaved();
+    EXPECT_EQ(Read(Trash + name + "_2.state"), "after a second crash");
+  }
+}
+
+TEST_F(UnsavedWorkTest, GoesToTheHomeFolderIfTheFolderIsMissing) {
+  host::ProjectFile file("/missing/song.state");
+  Write(file, "work");
+  EXPECT_EQ(Read(ToUtf8(Home.File(u"Unsaved.state"))), "work");
+}

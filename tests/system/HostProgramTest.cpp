@@ -20,6 +20,8 @@
 #include "support/WavSamples.h"
 
 using namespace meshlo;
+using testing::AllOf;
+using testing::EndsWith;
 using testing::HasSubstr;
 using namespace std::string_literals;
 
@@ -159,28 +161,30 @@ TEST_F(HostProgramTest, ShowsTheEditorOfAChain) {
 }
 
 TEST_F(HostProgramTest, KeepsUnsavedWorkHoweverTheEditorExits) {
-  const std::string crash = "The editor has ended: ", kept = " The project is kept as ";
+  const std::string saved = state::Version() + state::Global() + state::MainPorts() + state::End();
+  const std::string crash = "The editor closed unexpectedly (", kept = " Your unsaved work is in ";
   const struct {
     std::string Fault;
     std::string End;
     int Code;
     std::string Message;
   } cases[] = {
-      {"save:signal", "kill -TERM $first", 0, ""},  // the plug-in sends a second SIGTERM during saving
-      {"save:deaf", "kill -TERM $first", 0, ""},
-      {"", "kill -INT $first", 0, ""},
-      {"", "kill -TERM $editor", 0, ""},
-      {"", "kill -KILL $editor", 1, "The editor has ended: Killed." + kept},
+      {"save:signal", "kill -TERM $first", 0, kept},  // the plug-in sends a second SIGTERM during saving
+      {"save:deaf", "kill -TERM $first", 0, kept},
+      {"", "kill -INT $first", 0, kept},
+      {"", "kill -TERM $editor", 0, kept},
+      {"", "kill -KILL $editor", 1, crash + "Killed)." + kept},
       {"", "kill -KILL $first", 128 + SIGKILL, ""},
-      {"idle:hang", "kill -TERM $editor", 1, "The editor did not answer." + kept},
-      {"render:hang", "kill -TERM $first", 1, "A plug-in kept the program from ending." + kept},
+      {"idle:hang", "kill -TERM $editor", 1, "The editor did not respond." + kept},
+      {"render:hang", "kill -TERM $first", 1, "A plug-in kept the editor from closing." + kept},
       {"render:thread", "", 1, crash},
       {"render:event", "", 1, crash},
       {"render:free", "", 1, crash},
-      {"render:end", "", 1, "The editor has ended by itself"},
+      {"render:end", "", 1, "The editor closed unexpectedly: a plug-in ended it"},
   };
-  const auto check = [this](const auto& one) {
-    const std::string name = one.Fault + one.End, project = File(ToUtf16(name));
+  const auto check = [&](const auto& one) {
+    const std::string name = one.Fault + one.End, project = File(ToUtf16(name)), unsaved = project + "_unsaved";
+    Write(ToUtf16(name), saved);
     ProgramOutcome outcome;
     // On a busy machine, the editor takes long to start and to open its window.
     for (const char* seconds : {"2", "10", "50"}) {
@@ -189,17 +193,37 @@ TEST_F(HostProgramTest, KeepsUnsavedWorkHoweverTheEditorExits) {
           Quoted(project) + " --add " + Quoted(TestPluginFile("Faulty")) + " & first=$!\n" +
           "until [ $editor ] || [ $((n=n+1)) = 99 ]; do sleep 0.1; " +
           "editor=$(cat /proc/$first/task/$first/children); done; sleep " + seconds + "\n" + one.End + "\nwait $first");
-      if (outcome.Code == one.Code && std::filesystem::exists(project)) break;
+      if (outcome.Code == one.Code && std::filesystem::exists(unsaved)) break;
+      std::filesystem::remove(unsaved);
     }
     EXPECT_EQ(outcome.Code, one.Code) << name;
     EXPECT_THAT(outcome.Output, HasSubstr(one.Message)) << name;
-    EXPECT_THAT(Read(ToUtf16(name)), testing::EndsWith(state::End())) << name;
+    EXPECT_EQ(Read(ToUtf16(name)), saved) << name;
+    EXPECT_THAT(Read(ToUtf16(name + "_unsaved")), AllOf(HasSubstr(state::Utf16(u"Faulty")), EndsWith(state::End())))
+        << name;
   };
   std::vector<std::jthread> checks;  // in parallel, because the program waits for plug-ins that hang
   for (const auto& one : cases) {
     if (IsSanitized && one.Fault == "render:free") continue;  // the sanitizer ends the program first
     checks.emplace_back([&] { check(one); });
   }
+}
+
+TEST_F(HostProgramTest, OffersUnsavedWork) {
+  const std::string saved = state::Version() + state::Global() + state::MainPorts() + state::End(),
+                    unsaved = saved + "!";
+  Write(u"a.state", saved);
+  Write(u"a_unsaved.state", unsaved);
+  std::string output;
+  for (const char* seconds : {"2", "10", "50"}) {  // a busy machine takes long to start the editor
+    output = RunProgram("DISPLAY=:0 timeout "s + seconds + " " + Quoted(BinDir() + "/meshlo-host") + " edit " +
+                        File(u"a.state"))
+                 .Output;
+    if (!output.empty()) break;
+  }
+  EXPECT_THAT(output, HasSubstr("There is unsaved work from "));
+  EXPECT_EQ(Read(u"a.state"), saved);
+  EXPECT_EQ(Read(u"a_unsaved.state"), unsaved) << "without a display, the decision is put off";
 }
 
 TEST_F(HostProgramTest, DoesNotSaveAnUnchangedProject) {
