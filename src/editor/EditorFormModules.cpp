@@ -166,7 +166,7 @@ void TSynthEditorForm::FilesDropped(TObject*, TShiftState shift, TPoint point, s
   const bool exists = FileExistsNotDir(file), makesModule = exists && MakesModule(file);
   TModularPlugin* const plugin = exists ? PresetTarget(point) : nullptr;
   const bool taken = plugin && (!makesModule || plugin->IsOwnStateFile(file))
-                         ? plugin->TakeDroppedPreset(file)
+                         ? plugin->LoadDroppedPreset(file)
                          : makesModule && AddModuleFromFile(file, shift, point);
   if (!taken) {
     effect = DropEffect::None;

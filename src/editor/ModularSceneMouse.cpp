@@ -195,7 +195,7 @@ void TModularScene::FinishWire(const TSceneHit& hit) {
 
 void TModularScene::MoveWire(TModularIO& from, TModularIO* old, TModularIO& to) {
   const TModularConnection* const wire = old ? from.FindConnection(old) : nullptr;
-  if (from.ConnectTo(&to, wire ? wire->Level() : TWireLevel()) && wire) from.Disconnect(old);
+  if (from.ConnectTo(&to, wire ? wire->Level() : TConnectionLevel()) && wire) from.Disconnect(old);
 }
 
 void TModularScene::UndoDrag() {

@@ -217,7 +217,7 @@ void TWrapperPluginForm::DoClose(TCloseAction& action) {
 
 void TWrapperPluginForm::FilesOver(TObject*, TShiftState, TPoint, std::int32_t& effect) {
   const std::vector<String>& files = DropFileTarget->Files;
-  if (!callback_ || files.empty() || !callback_->TakesFile(files.front())) effect = DropEffect::None;
+  if (!callback_ || files.empty() || !callback_->AcceptsFile(files.front())) effect = DropEffect::None;
 }
 
 void TWrapperPluginForm::FilesDropped(TObject* sender, TShiftState shift, TPoint point, std::int32_t& effect) {

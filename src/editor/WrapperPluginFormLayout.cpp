@@ -68,7 +68,7 @@ void TWrapperPluginForm::ReadSizeLimits() {
   limits_ = {editor_->Width, editor_->Height, editor_->Width, editor_->Height};
   step_ = {1, 1};
   callback_->GetEditorSizeLimits(limits_, step_);
-  if (!callback_->KnowsLeastEditorSize() && limits_.MinWidth < limits_.MaxWidth &&
+  if (!callback_->KnowsMinimumEditorSize() && limits_.MinWidth < limits_.MaxWidth &&
       limits_.MinHeight < limits_.MaxHeight) {
     limits_.MinWidth = std::min(limits_.MinWidth, DispMetrics().ScaleFloor(LeastSizeableEditor.X));
     limits_.MinHeight = std::min(limits_.MinHeight, DispMetrics().ScaleFloor(LeastSizeableEditor.Y));

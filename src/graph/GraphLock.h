@@ -15,9 +15,9 @@ class GraphLock {
   GraphLock(const GraphLock&) = delete;
   GraphLock& operator=(const GraphLock&) = delete;
 
-  void lock() { Mine().lock(); }
-  void unlock() { Mine().unlock(); }
-  bool try_lock() { return Mine().try_lock(); }
+  void lock() { ForThisThread().lock(); }
+  void unlock() { ForThisThread().unlock(); }
+  bool try_lock() { return ForThisThread().try_lock(); }
 
   class Job {
    public:
@@ -33,7 +33,7 @@ class GraphLock {
   };
 
  private:
-  AudioMutex& Mine();
+  AudioMutex& ForThisThread();
 
   AudioMutex block_;
   AudioMutex workers_;

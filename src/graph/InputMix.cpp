@@ -28,16 +28,16 @@ MESHLO_VECTORIZED void InputMix::Flush() {
   const Index samples = 2 * Index{frames_};
   switch (count_) {
     case 1:
-      MixSources<1>(waiting_, written_, sum_, samples);
+      MixSources<1>(pending_, written_, sum_, samples);
       break;
     case 2:
-      MixSources<2>(waiting_, written_, sum_, samples);
+      MixSources<2>(pending_, written_, sum_, samples);
       break;
     case 3:
-      MixSources<3>(waiting_, written_, sum_, samples);
+      MixSources<3>(pending_, written_, sum_, samples);
       break;
     case 4:
-      MixSources<4>(waiting_, written_, sum_, samples);
+      MixSources<4>(pending_, written_, sum_, samples);
       break;
   }
   written_ = written_ || count_ > 0;

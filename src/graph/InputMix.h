@@ -20,8 +20,8 @@ class InputMix {
 
   void Add(const float* source, GainRamp gain) {
     if (gain.Step != 0) return AddPart(0, {source, 2 * std::size_t{frames_}}, gain);
-    waiting_[count_++] = {source, gain.Start};
-    if (count_ == waiting_.size()) Flush();
+    pending_[count_++] = {source, gain.Start};
+    if (count_ == pending_.size()) Flush();
   }
   /// For a source that sounds in a part of the frames. The gain is that of the whole block.
   void AddPart(std::uint32_t first, std::span<const float> source, GainRamp gain);
@@ -41,7 +41,7 @@ class InputMix {
   const std::uint32_t frames_;
   bool written_ = false;
   std::size_t count_ = 0;
-  std::array<Source, 4> waiting_;
+  std::array<Source, 4> pending_;
 };
 
 }  // namespace meshlo

@@ -52,7 +52,7 @@ struct TModularEvent {
     ParamEvent Param;
     MidiEvent Midi;
   };
-  const TModularConnection* Wire = nullptr;  // that brought it to an input; valid until the end of the block
+  const TModularConnection* Connection = nullptr;  // that brought it to an input; valid until the end of the block
 };
 
 /// The events of one block at one port. What is added to a double-buffered list can be read after the next Swap.

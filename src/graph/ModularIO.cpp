@@ -20,7 +20,7 @@ TModularIO::TModularIO(TModularModule* module, StringView name, PortType type, b
   if (type != PortType::Audio) Events.Reserve(ReservedEvents);
 }
 
-TModularConnection* TModularIO::ConnectTo(TModularIO* other, TWireLevel level, bool checkCycle) {
+TModularConnection* TModularIO::ConnectTo(TModularIO* other, TConnectionLevel level, bool checkCycle) {
   if (!other || !CanConnect(other, checkCycle, true) || IsConnectedTo(other)) return nullptr;
   TModularIO* const output = IsInput ? other : this;
   TModularIO* const input = IsInput ? this : other;

@@ -29,7 +29,7 @@ struct TModularIOParamProperties {
 };
 
 /// How loud a connection is.
-struct TWireLevel {
+struct TConnectionLevel {
   float Gain = 1;
   bool Muted = false;
 };
@@ -63,7 +63,7 @@ class TModularIO {
   std::uint32_t BufferLength() const { return bufferLength_; }
 
   /// The new connection, or nullptr when the rules refuse it.
-  TModularConnection* ConnectTo(TModularIO* other, TWireLevel level = {}, bool checkCycle = true);
+  TModularConnection* ConnectTo(TModularIO* other, TConnectionLevel level = {}, bool checkCycle = true);
   void Disconnect(TModularIO* other);
   void DisconnectAt(std::size_t index);
   void DisconnectAll();
@@ -118,8 +118,8 @@ class TModularInput : public TModularIO {
  private:
   friend class TModularMap;
 
-  const TModularConnection* loneWire_ = nullptr;  // of an input that may share the memory of its one source
-  bool lostWires_ = false;                        // that sounded in the last block
+  const TModularConnection* directConnection_ = nullptr;  // of an input that may share the memory of its one source
+  bool hasFadingConnections_ = false;                     // that sounded in the last block
 };
 
 class TModularOutput : public TModularIO {
@@ -140,7 +140,7 @@ class TModularOutput : public TModularIO {
   std::array<float, 2> lastFrame_{};
   std::int32_t longestDelay_ = 0;  // that it is heard with
   TMultiBufferDelay history_;
-  std::int32_t lastLayer_ = 0;  // that reads its buffer
+  std::int32_t lastReaderLayer_ = 0;  // that reads its buffer
   TModularOutput* nextFree_ = nullptr;
 };
 

@@ -270,7 +270,7 @@ void TModularMap::Edit(Change change) {
     change();
     ReserveOrder();
     MarkOrderDirty();
-    if (late_ && !orderWaits_) UpdateLatencies();
+    if (hasLatencies_ && !deferUpdates_) UpdateLatencies();
   }
   GrowHistories();
 }
@@ -281,17 +281,17 @@ void TModularMap::ModuleChanged() {
 
 void TModularMap::EditTogether(FunctionRef<void()> edit) {
   {
-    const During waits(orderWaits_, true);
+    const During waits(deferUpdates_, true);
     edit();
   }
   ModuleChanged();
 }
 
-TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* output, TWireLevel level) {
+TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* output, TConnectionLevel level) {
   auto owned = std::make_unique<TModularConnection>(input, output, level);
   TModularConnection* connection = owned.get();
   Edit([&] {
-    if (running_) connection->heardGain_ = 0;
+    if (running_) connection->lastGain_ = 0;
     Connections.push_back(std::move(owned));
     input->Connections.push_back(connection);
     output->Connections.push_back(connection);
@@ -302,13 +302,14 @@ TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* o
   return connection;
 }
 
-void TModularMap::LetGoOut(const TModularConnection& wire) {
-  if (!wire.WasHeard() || wire.Input->IOType != PortType::Audio) return;
-  const TModularOutput& output = *wire.Output;
+void TModularMap::FadeOut(const TModularConnection& connection) {
+  if (!connection.WasAudible() || connection.Input->IOType != PortType::Audio) return;
+  const TModularOutput& output = *connection.Output;
   const float* const frame =
-      wire.heardDelay_ > 0 ? output.history_.Read(wire.heardDelay_ + 1, 1).data() : output.lastFrame_.data();
-  lostWires_.push_back({wire.Input->ID, output.ID, wire.heardDelay_, wire.heardGain_, {frame[0], frame[1]}});
-  wire.Input->lostWires_ = true;
+      connection.lastDelay_ > 0 ? output.history_.Read(connection.lastDelay_ + 1, 1).data() : output.lastFrame_.data();
+  fadingConnections_.push_back(
+      {connection.Input->ID, output.ID, connection.lastDelay_, connection.lastGain_, {frame[0], frame[1]}});
+  connection.Input->hasFadingConnections_ = true;
 }
 
 void TModularMap::Disconnect(TModularConnection* connection) {
@@ -320,13 +321,13 @@ void TModularMap::Disconnect(TModularConnection* connection) {
   };
   std::unique_ptr<TModularConnection> removed;
   Edit([&] {
-    LetGoOut(*connection);
+    FadeOut(*connection);
     for (TModularIO* port :
          {static_cast<TModularIO*>(connection->Input), static_cast<TModularIO*>(connection->Output)}) {
       takeOut(port->Connections, std::ranges::find(port->Connections, connection));
     }
     std::erase(connection->Input->Sources, connection);
-    connection->Input->loneWire_ = nullptr;
+    connection->Input->directConnection_ = nullptr;
     connection->Input->samples_ = connection->Input->buffer_.get();
     removed =
         takeOut(Connections, std::ranges::find(Connections, connection, &std::unique_ptr<TModularConnection>::get));
@@ -340,7 +341,7 @@ void TModularMap::Reset() {
   const std::scoped_lock hold(lock_);
   running_ = false;
   for (const auto& connection : Connections) connection->Restart();
-  lostWires_.clear();
+  fadingConnections_.clear();
 }
 
 TModularMap::Reachable TModularMap::MarkReachable(TModularModule* start, bool downstream) {

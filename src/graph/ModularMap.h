@@ -164,7 +164,7 @@ class TModularMap {
     TModularInput* OnlyInput = nullptr;
     TModularOutput* OnlyOutput = nullptr;
     bool Threaded = false;
-    bool HasEnd = false;  // something to do after the block
+    bool NeedsEndBlock = false;  // something to do after the block
 
     template <class Visit>
     MESHLO_INLINE void ForEachInput(Visit visit) const {
@@ -182,10 +182,10 @@ class TModularMap {
     std::int32_t ModuleCount = 0;
     std::int32_t ThreadedCount = 0;
     bool WorthWorkers = false;
-    TModularOutput* LastRead = nullptr;  // those whose memory is free after this layer, linked
+    TModularOutput* FreedOutputs = nullptr;  // those whose memory is free after this layer, linked
   };
-  /// A wire that was removed while it sounded. It goes out in the next block.
-  struct LostWire {
+  /// A connection that was removed while it sounded. It goes out in the next block.
+  struct FadingConnection {
     std::uint64_t InputID, OutputID;
     std::int32_t Delay;
     float Gain;
@@ -204,8 +204,8 @@ class TModularMap {
   // Main thread.
   template <class Change>
   void Edit(Change change);
-  TModularConnection* Connect(TModularInput* input, TModularOutput* output, TWireLevel level);
-  void LetGoOut(const TModularConnection& wire);
+  TModularConnection* Connect(TModularInput* input, TModularOutput* output, TConnectionLevel level);
+  void FadeOut(const TModularConnection& connection);
   void Disconnect(TModularConnection* connection);
   void RestoreConnection(const TModularConnectionInfo& info, bool checkCycle);
   bool HasCycle();
@@ -225,10 +225,10 @@ class TModularMap {
   void ResetItems();
   void ReserveOrder();
   void UpdateOrder();
-  void PlaceLostWires();
+  void FindFadingSources();
   void SortByLayer();
   void ShareBuffers();
-  void FindLoneWires();
+  void FindDirectConnections();
   void ProcessLayers();
   void ProcessHere(std::span<const Step> steps);
   std::span<const Step> StepsOf(const MapLayer& layer) const {
@@ -240,15 +240,15 @@ class TModularMap {
   void GatherInput(TModularInput& input);
   static void GatherEvents(TModularInput& input);
   void MixSources(TModularInput& input) const;
-  void MixLostWires(const TModularInput& input, InputMix& mix) const;
-  std::uint32_t ChangePath(TModularConnection& wire, InputMix& mix) const;
-  void MixPath(const TModularOutput& output, std::int32_t delay, std::uint32_t silent, GainRamp gain,
-               InputMix& mix) const;
+  void MixFadingConnections(const TModularInput& input, InputMix& mix) const;
+  std::uint32_t ChangeDelay(TModularConnection& connection, InputMix& mix) const;
+  void MixOutput(const TModularOutput& output, std::int32_t delay, std::uint32_t silent, GainRamp gain,
+                 InputMix& mix) const;
   void CompleteOutput(TModularOutput& output, float gain) const;
   void DecayMeters(const Step& step) const;
   void EndBlock();
   void ProcessThreadedModules();
-  void KeepFailure();
+  void StoreFailure();
   static void WorkerProc(void* map, ThreadSlot*);
 
   GraphLock lock_;
@@ -265,13 +265,13 @@ class TModularMap {
   Relaxed<bool> measuring_ = false;
 
   std::atomic<bool> orderDirty_ = true;
-  bool orderWaits_ = false;          // until the last of several edits
-  Relaxed<bool> late_ = false;       // a module had a latency once; until then no connection is delayed
-  bool orderChanged_ = false;        // until the owner was told
-  bool latencyChanged_ = false;      // until the listeners were told
-  bool historiesShort_ = false;      // a connection wants to read from further back than its output keeps
-  std::vector<LostWire> lostWires_;  // since the last block
-  std::vector<Step> order_;          // layer by layer, in each as in Modules
+  bool deferUpdates_ = false;           // until the last of several edits
+  Relaxed<bool> hasLatencies_ = false;  // a module had a latency once; until then no connection is delayed
+  bool orderChanged_ = false;           // until the owner was told
+  bool latencyChanged_ = false;         // until the listeners were told
+  bool historiesShort_ = false;         // a connection wants to read from further back than its output keeps
+  std::vector<FadingConnection> fadingConnections_;  // since the last block
+  std::vector<Step> order_;                          // layer by layer, in each as in Modules
   std::vector<MapLayer> layers_;
   std::vector<OrderNode> orderNodes_;
   std::vector<std::int32_t> orderTargets_;
@@ -286,7 +286,7 @@ class TModularMap {
   bool running_ = false;  // there was a block since the graph was made or reset
   std::uint32_t blockFrames_ = 0;
   float blockDecay_ = 0;  // what a meter falls in this block
-  std::uint32_t blocksUntimed_ = 0;
+  std::uint32_t timingCounter_ = 0;
   bool busy_ = true;     // the last block was long enough for workers, or had some
   bool timing_ = false;  // the modules of this block
   // Of the layer that the workers process.

@@ -112,15 +112,16 @@ void TModularMap::UpdateOrder() {
     }
   }
 
-  ForEachOutput([](TModularOutput& output) { output.longestDelay_ = output.lastLayer_ = 0; });
+  ForEachOutput([](TModularOutput& output) { output.longestDelay_ = output.lastReaderLayer_ = 0; });
   forEachConnection([&](TModularConnection& connection, std::int32_t source, std::int32_t target) {
     TModularOutput& output = *connection.Output;
     if (output.IOType != PortType::Audio) return;
     const std::int32_t delay =
         std::min(orderNodes_[target].InputLatency - orderNodes_[source].TotalLatency, MaxLatency);
     if (delay != connection.delay_) connection.SetDelay(delay);
-    output.longestDelay_ = std::max({output.longestDelay_, delay, connection.heardDelay_});
-    output.lastLayer_ = std::max(output.lastLayer_, target == count + 1 ? INT32_MAX : orderNodes_[target].Layer);
+    output.longestDelay_ = std::max({output.longestDelay_, delay, connection.lastDelay_});
+    output.lastReaderLayer_ =
+        std::max(output.lastReaderLayer_, target == count + 1 ? INT32_MAX : orderNodes_[target].Layer);
     if (delay > 0 && output.history_.Length() < delay + blockSize_) historiesShort_ = true;
   });
   for (std::int32_t i = 0; i < count; ++i) {
@@ -129,27 +130,27 @@ void TModularMap::UpdateOrder() {
   }
   ToNode->Layer = orderNodes_[count + 1].Layer;
   ToNode->TotalLatency = orderNodes_[count + 1].TotalLatency;
-  PlaceLostWires();
+  FindFadingSources();
   SortByLayer();
   ShareBuffers();
-  FindLoneWires();
+  FindDirectConnections();
 }
 
 /// Finds the sources that can still be heard, and keeps what the inputs will read of them.
-void TModularMap::PlaceLostWires() {
-  for (LostWire& wire : lostWires_) {
-    wire.Source = nullptr;
-    const auto [input, port] = FindPortsByIDAndType(wire.InputID, wire.OutputID, PortType::Audio);
+void TModularMap::FindFadingSources() {
+  for (FadingConnection& fading : fadingConnections_) {
+    fading.Source = nullptr;
+    const auto [input, port] = FindPortsByIDAndType(fading.InputID, fading.OutputID, PortType::Audio);
     if (!input || !port || !port->Enabled) continue;
     const std::int32_t layer = input->Module == ToNode.get() ? INT32_MAX - 1 : +input->Module->Layer;
     if (port->Module != FromNode.get() && port->Module->Layer >= layer) continue;
     auto& output = static_cast<TModularOutput&>(*port);
     // It may be another one by now, that took over the identifier.
-    if (wire.Delay > 0 && output.history_.Length() < wire.Delay + blockSize_) continue;
-    output.longestDelay_ = std::max(output.longestDelay_, wire.Delay);
+    if (fading.Delay > 0 && output.history_.Length() < fading.Delay + blockSize_) continue;
+    output.longestDelay_ = std::max(output.longestDelay_, fading.Delay);
     // One more: a module beside that one must not take the memory for its own, and write to it.
-    output.lastLayer_ = std::max(output.lastLayer_, layer + 1);
-    wire.Source = &output;
+    output.lastReaderLayer_ = std::max(output.lastReaderLayer_, layer + 1);
+    fading.Source = &output;
   }
 }
 
@@ -176,7 +177,7 @@ void TModularMap::SortByLayer() {
       step.OnlyOutput = module.ActiveOutputs.size() == 1 ? module.ActiveOutputs.front() : nullptr;
       // A module that is alone in its layer would only wait for its worker.
       step.Threaded = module.Threaded() && layer.ModuleCount > 1;
-      step.HasEnd = module.WantsBlockEnds || std::ranges::any_of(module.ActiveOutputs, carriesEvents);
+      step.NeedsEndBlock = module.WantsBlockEnds || std::ranges::any_of(module.ActiveOutputs, carriesEvents);
       layer.ThreadedCount += step.Threaded;
     }
     layer.WorthWorkers = WorthWorkers(layer);
@@ -196,25 +197,27 @@ void TModularMap::ShareBuffers() {
         if (output->IOType != PortType::Audio) continue;
         TModularOutput* const lender = free ? std::exchange(free, free->nextFree_) : output;
         output->samples_ = lender->buffer_.get();
-        const std::int32_t end = std::max(output->lastLayer_, static_cast<std::int32_t>(layer));
-        if (end <= last) lender->nextFree_ = std::exchange(layers_[end].LastRead, lender);
+        const std::int32_t end = std::max(output->lastReaderLayer_, static_cast<std::int32_t>(layer));
+        if (end <= last) lender->nextFree_ = std::exchange(layers_[end].FreedOutputs, lender);
       }
     }
-    while (TModularOutput* const lender = layers_[layer].LastRead) {
-      layers_[layer].LastRead = std::exchange(lender->nextFree_, free);
+    while (TModularOutput* const lender = layers_[layer].FreedOutputs) {
+      layers_[layer].FreedOutputs = std::exchange(lender->nextFree_, free);
       free = lender;
     }
   }
 }
 
-void TModularMap::FindLoneWires() {
+void TModularMap::FindDirectConnections() {
   for (const Step& step : order_) {
     for (TModularInput* input : step.Module->ActiveInputs) {
-      input->loneWire_ = nullptr;
+      input->directConnection_ = nullptr;
       if (input->IOType != PortType::Audio || step.Module->FixedBuffers || input->Sources.size() != 1) continue;
-      const TModularConnection* const wire = input->Sources[0];
-      const bool heardByOthers = wire->Output->Connections.size() > 1 || wire->Output->lastLayer_ > step.Module->Layer;
-      if (wire->delay_ == 0 && !(heardByOthers && step.Module->ChangesInputs)) input->loneWire_ = wire;
+      const TModularConnection* const connection = input->Sources[0];
+      const bool hasOtherReaders =
+          connection->Output->Connections.size() > 1 || connection->Output->lastReaderLayer_ > step.Module->Layer;
+      if (connection->delay_ == 0 && !(hasOtherReaders && step.Module->ChangesInputs))
+        input->directConnection_ = connection;
     }
   }
 }

@@ -37,7 +37,7 @@ void TModularMap::Process(std::uint32_t frames) {
     DecayMeters({.Module = FromNode.get()});
     ProcessLayers();
     for (TModularInput* input : ToNode->ActiveInputs) GatherInput(*input);
-    lostWires_.clear();
+    fadingConnections_.clear();
     EndBlock();
     if (measuring_) processItem_.StopAndCount(frames);
     latencyChanged = std::exchange(latencyChanged_, false);
@@ -49,7 +49,7 @@ void TModularMap::Process(std::uint32_t frames) {
 }
 
 void TModularMap::ProcessLayers() {
-  timing_ = measuring_ || (busy_ && blocksUntimed_++ % BlocksBetweenTimes == 0);
+  timing_ = measuring_ || (busy_ && timingCounter_++ % BlocksBetweenTimes == 0);
   const double start = GetPerformanceSeconds();
   busy_ = false;
   for (std::size_t done = 0; done < layers_.size();) {
@@ -99,7 +99,7 @@ void TModularMap::EndBlock() {
   if (measuring_) modulesItem_.Start();
   for (const Step& step : order_) {
     if (measuring_) step.Module->perfItem_->Start();
-    if (step.HasEnd) {
+    if (step.NeedsEndBlock) {
       for (TModularOutput* output : step.Module->ActiveOutputs) output->Events.Clear();
       step.Module->EndBlock();
     }
@@ -121,7 +121,7 @@ void TModularMap::ProcessOnWorkers(const MapLayer& layer) {
     }
     ProcessThreadedModules();
   } catch (...) {
-    KeepFailure();
+    StoreFailure();
   }
   workerBank_->Wait(workerJob_);
   for (const Step& step : steps) DecayMeters(step);
@@ -149,7 +149,7 @@ void TModularMap::WorkerProc(void* self, ThreadSlot*) {
   try {
     map.ProcessThreadedModules();
   } catch (...) {
-    map.KeepFailure();
+    map.StoreFailure();
   }
 }
 
@@ -160,7 +160,7 @@ void TModularMap::ProcessThreadedModules() {
   }
 }
 
-void TModularMap::KeepFailure() {
+void TModularMap::StoreFailure() {
   if (!workerFailed_.test_and_set()) workerFailure_ = std::current_exception();
 }
 
@@ -178,10 +178,10 @@ MESHLO_INLINE void TModularMap::ProcessModule(Step step) {
 }
 
 MESHLO_INLINE void TModularMap::GatherInput(TModularInput& input) {
-  const TModularConnection* const wire = input.loneWire_;
-  if (wire && wire->IsPlain() && !input.lostWires_) {
+  const TModularConnection* const connection = input.directConnection_;
+  if (connection && connection->IsPlain() && !input.hasFadingConnections_) {
     // As it is: nothing has to be copied. Whoever reads what was just written waits, and it seldom changes.
-    if (input.samples_ != wire->Output->samples_) input.samples_ = wire->Output->samples_;
+    if (input.samples_ != connection->Output->samples_) input.samples_ = connection->Output->samples_;
   } else if (input.IOType == PortType::Audio) {
     MixSources(input);
   } else {
@@ -191,16 +191,16 @@ MESHLO_INLINE void TModularMap::GatherInput(TModularInput& input) {
 
 void TModularMap::GatherEvents(TModularInput& input) {
   input.Events.Clear();
-  for (TModularConnection* wire : input.Sources) {
-    const bool muted = wire->Muted;
-    const bool wasMuted = std::exchange(wire->wasMuted_, muted);
+  for (TModularConnection* connection : input.Sources) {
+    const bool muted = connection->Muted;
+    const bool wasMuted = std::exchange(connection->wasMuted_, muted);
     if (!muted) {
-      for (TModularEvent event : wire->Output->Events.Events()) {
-        event.Wire = wire;
+      for (TModularEvent event : connection->Output->Events.Events()) {
+        event.Connection = connection;
         input.Events.AddEvent(event);
       }
     } else if (!wasMuted) {
-      input.IOChanged(wire);  // notes that sound would never hear of their end
+      input.IOChanged(connection);  // notes that sound would never hear of their end
     }
   }
 }
@@ -208,48 +208,49 @@ void TModularMap::GatherEvents(TModularInput& input) {
 void TModularMap::MixSources(TModularInput& input) const {
   input.samples_ = input.buffer_.get();
   InputMix mix(input.samples_, blockFrames_);
-  for (TModularConnection* wire : input.Sources) {
-    const std::uint32_t silent = wire->StaysOnPath() ? 0 : ChangePath(*wire, mix);
+  for (TModularConnection* connection : input.Sources) {
+    const std::uint32_t silent = connection->HasSteadyDelay() ? 0 : ChangeDelay(*connection, mix);
     if (silent == blockFrames_) continue;
-    const GainRamp gain = wire->NextGain(blockFrames_);
-    if (gain.Start != 0 || gain.Step != 0) MixPath(*wire->Output, wire->delay_, silent, gain, mix);
+    const GainRamp gain = connection->NextGain(blockFrames_);
+    if (gain.Start != 0 || gain.Step != 0) MixOutput(*connection->Output, connection->delay_, silent, gain, mix);
   }
-  if (std::exchange(input.lostWires_, false)) MixLostWires(input, mix);
+  if (std::exchange(input.hasFadingConnections_, false)) MixFadingConnections(input, mix);
   mix.Finish();
 }
 
-void TModularMap::MixLostWires(const TModularInput& input, InputMix& mix) const {
-  for (const LostWire& wire : lostWires_) {
-    if (wire.InputID != input.ID) continue;
-    const GainRamp out{wire.Gain, -wire.Gain / static_cast<float>(blockFrames_)};
-    if (wire.Source) {
-      MixPath(*wire.Source, wire.Delay, 0, out, mix);
+void TModularMap::MixFadingConnections(const TModularInput& input, InputMix& mix) const {
+  for (const FadingConnection& fading : fadingConnections_) {
+    if (fading.InputID != input.ID) continue;
+    const GainRamp out{fading.Gain, -fading.Gain / static_cast<float>(blockFrames_)};
+    if (fading.Source) {
+      MixOutput(*fading.Source, fading.Delay, 0, out, mix);
     } else {
-      mix.AddFrame(wire.LastFrame, out);
+      mix.AddFrame(fading.LastFrame, out);
     }
   }
 }
 
-/// Lets the wire go out where it was heard before its delay changed, and returns how many frames of this block are
-/// silent where it is heard now: all, until one that fades in has a whole block for it.
-std::uint32_t TModularMap::ChangePath(TModularConnection& wire, InputMix& mix) const {
-  const std::int32_t oldDelay = std::exchange(wire.heardDelay_, wire.delay_);
-  if (oldDelay != wire.delay_ && wire.WasHeard()) {
-    const float gain = std::exchange(wire.heardGain_, 0.0f);
-    MixPath(*wire.Output, oldDelay, 0, {gain, -gain / static_cast<float>(blockFrames_)}, mix);
+/// Lets the connection go out where it was heard before its delay changed, and returns how many frames of this block
+/// are silent where it is heard now: all, until one that fades in has a whole block for it.
+std::uint32_t TModularMap::ChangeDelay(TModularConnection& connection, InputMix& mix) const {
+  const std::int32_t oldDelay = std::exchange(connection.lastDelay_, connection.delay_);
+  if (oldDelay != connection.delay_ && connection.WasAudible()) {
+    const float gain = std::exchange(connection.lastGain_, 0.0f);
+    MixOutput(*connection.Output, oldDelay, 0, {gain, -gain / static_cast<float>(blockFrames_)}, mix);
   }
-  if (wire.delay_ > 0 && wire.Output->history_.Length() < wire.delay_ + blockFrames_) {  // its memory is on the way
-    wire.silence_ = wire.delay_;
-    wire.heardGain_ = 0;
+  if (connection.delay_ > 0 &&
+      connection.Output->history_.Length() < connection.delay_ + blockFrames_) {  // its memory is on the way
+    connection.missingHistory_ = connection.delay_;
+    connection.lastGain_ = 0;
     return blockFrames_;
   }
-  const std::uint32_t silent = std::min(static_cast<std::uint32_t>(wire.silence_), blockFrames_);
-  wire.silence_ -= static_cast<std::int32_t>(silent);
-  return silent > 0 && wire.heardGain_ == 0 ? blockFrames_ : silent;
+  const std::uint32_t silent = std::min(static_cast<std::uint32_t>(connection.missingHistory_), blockFrames_);
+  connection.missingHistory_ -= static_cast<std::int32_t>(silent);
+  return silent > 0 && connection.lastGain_ == 0 ? blockFrames_ : silent;
 }
 
-MESHLO_INLINE void TModularMap::MixPath(const TModularOutput& output, std::int32_t delay, std::uint32_t silent,
-                                        GainRamp gain, InputMix& mix) const {
+MESHLO_INLINE void TModularMap::MixOutput(const TModularOutput& output, std::int32_t delay, std::uint32_t silent,
+                                          GainRamp gain, InputMix& mix) const {
   if (delay == 0) {
     if (output.FramesWritten > 0) mix.Add(output.samples_, gain);
     return;

@@ -209,7 +209,7 @@ void TModularModule::SetOwnLatency(std::int32_t frames) {
   frames = std::clamp(frames, 0, TModularMap::MaxLatency);
   if (frames == OwnLatency) return;
   OwnLatency = frames;
-  Map->late_ = true;
+  Map->hasLatencies_ = true;
   Map->Notify(&TModularMapListener::ModuleLatencyChanged, this);
 }
 

@@ -133,13 +133,13 @@ void TAudioPluginCallback::LatencyChanged() {
   if (module_.loading_ || module_.InBlock()) return;
   if (MainQueue::OnMainThread()) {
     const std::unique_lock hold(module_.Map->Lock(), std::try_to_lock);
-    if (hold) return module_.FollowLatency();
+    if (hold) return module_.CheckLatency();
   }
   if (module_.latencyQueued_.exchange(true)) return;  // a host may automate it in every block
   MainQueue::Queue(
       [this] {
         module_.latencyQueued_ = false;
-        module_.FollowLatency();
+        module_.CheckLatency();
       },
       &module_);
 }

@@ -9,11 +9,11 @@ namespace meshlo {
 class TModularConnection;
 
 /// The notes that the wires to a module hold: nobody ended them yet. Under the graph lock; only the constructor
-/// allocates. Where a wire is asked for, none stands for all.
+/// allocates. Where a connection is asked for, none stands for all.
 class THeldNotes {
  public:
   struct Note {
-    const TModularConnection* Wire;  // that brought it
+    const TModularConnection* Connection;  // that brought it
     std::int32_t VoiceIndex;
     std::int64_t Tag;  // -1: the key and the channel tell it apart
     float Key;
@@ -26,11 +26,11 @@ class THeldNotes {
   void Clear() { notes_.clear(); }
   std::span<const Note> Notes() const { return notes_; }
   void Start(const Note& note);
-  /// The wire's own note, if it has one: several may hold the same key.
-  void End(std::int64_t tag, float key, std::uint8_t channel, const TModularConnection* wire);
-  void EndAllOf(const TModularConnection* wire);
-  /// Whether another wire holds the same key.
-  bool IsHeldBeside(const TModularConnection* wire, const Note& note) const;
+  /// The connection's own note, if it has one: several may hold the same key.
+  void End(std::int64_t tag, float key, std::uint8_t channel, const TModularConnection* connection);
+  void EndAll(const TModularConnection* connection);
+  /// Whether another connection holds the same key.
+  bool IsHeldByOther(const TModularConnection* connection, const Note& note) const;
 
  private:
   std::vector<Note> notes_;

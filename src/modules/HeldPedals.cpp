@@ -5,7 +5,7 @@
 namespace meshlo {
 namespace {
 
-constexpr std::size_t Most = 1024;  // what comes beyond is not followed
+constexpr std::size_t MaxPedals = 1024;  // what comes beyond is not followed
 
 bool IsSame(const THeldPedals::Pedal& a, const THeldPedals::Pedal& b) {
   return a.Channel == b.Channel && a.Controller == b.Controller;
@@ -13,18 +13,19 @@ bool IsSame(const THeldPedals::Pedal& a, const THeldPedals::Pedal& b) {
 
 }  // namespace
 
-THeldPedals::THeldPedals() { pedals_.reserve(Most); }
+THeldPedals::THeldPedals() { pedals_.reserve(MaxPedals); }
 
 void THeldPedals::Set(const Pedal& pedal, std::uint8_t value) {
-  std::erase_if(pedals_,
-                [&](const Pedal& held) { return IsSame(held, pedal) && (value == 0 || held.Wire == pedal.Wire); });
-  if (value > 0 && pedals_.size() < Most) pedals_.push_back(pedal);
+  std::erase_if(pedals_, [&](const Pedal& held) {
+    return IsSame(held, pedal) && (value == 0 || held.Connection == pedal.Connection);
+  });
+  if (value > 0 && pedals_.size() < MaxPedals) pedals_.push_back(pedal);
 }
 
-std::optional<THeldPedals::Pedal> THeldPedals::TakeOf(const TModularConnection* wire) {
+std::optional<THeldPedals::Pedal> THeldPedals::RemoveNext(const TModularConnection* connection) {
   for (std::size_t i = pedals_.size(); i-- > 0;) {
     const Pedal pedal = pedals_[i];
-    if (wire && pedal.Wire != wire) continue;
+    if (connection && pedal.Connection != connection) continue;
     pedals_.erase(pedals_.begin() + static_cast<std::ptrdiff_t>(i));
     if (std::ranges::none_of(pedals_, [&](const Pedal& other) { return IsSame(other, pedal); })) return pedal;
   }

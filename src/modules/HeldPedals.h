@@ -9,11 +9,11 @@ namespace meshlo {
 class TModularConnection;
 
 /// The pedals that the wires to an input for notes hold down. Under the graph lock; only the constructor allocates.
-/// Where a wire is asked for, none stands for all.
+/// Where a connection is asked for, none stands for all.
 class THeldPedals {
  public:
   struct Pedal {
-    const TModularConnection* Wire;  // that brought it
+    const TModularConnection* Connection;  // that brought it
     std::uint8_t Channel;
     std::uint8_t Controller;
   };
@@ -23,8 +23,8 @@ class THeldPedals {
   void Clear() { pedals_.clear(); }
   /// Some plug-ins take a pedal that is pressed a little for one that is down: it is held until it is all the way up.
   void Set(const Pedal& pedal, std::uint8_t value);
-  /// Takes the wire's pedals out, up to one that no other wire holds: that one has to go up now.
-  std::optional<Pedal> TakeOf(const TModularConnection* wire);
+  /// Takes the connection's pedals out, up to one that no other connection holds: that one has to go up now.
+  std::optional<Pedal> RemoveNext(const TModularConnection* connection);
 
  private:
   std::vector<Pedal> pedals_;

@@ -39,7 +39,7 @@ TModularPlugin::TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& cal
   WantsBlockEnds = true;
   ChangesInputs = true;  // as far as we know
   waitingEvents_.reserve(PreparedEvents);
-  ChannelSample.OnProcessed = [this](TWAVSample& processed) { TakeSample(processed); };
+  ChannelSample.OnProcessed = [this](TWAVSample& processed) { ReplaceSample(processed); };
   ChannelSample.OnError = [this](StringView message) { Callback.MessageBox(message, ErrorIcon); };
 }
 
@@ -51,7 +51,7 @@ TModularPlugin::~TModularPlugin() {
 void TModularPlugin::Load(const TLoadPluginRec& request) {
   Unload();
   refusedStates_.clear();
-  untouchedState_.reset();
+  stateAfterRefusal_.reset();
   loading_ = true;
   PluginRecord = request.Info;
   LibraryBaseName = BaseNameOf(GetRecordText(PluginRecord.Path));
@@ -75,7 +75,7 @@ std::unique_ptr<TVanticPlugin> TModularPlugin::CreatePlugin() {
   return plugin;
 }
 
-void TModularPlugin::TellFailedLoad(StringView what) {
+void TModularPlugin::ReportFailedLoad(StringView what) {
   if (quiet_) return;
   Callback.MessageBox(ReplaceAll(TranslateText(u"Failed to load|%s"), u"%s", what), ErrorIcon);
 }
@@ -86,7 +86,7 @@ void TModularPlugin::FinishLoad() {
   if (load->Plugin && !load->Plugin->Valid) {
     const String reason = load->Plugin->ErrorText;
     load->Plugin.reset();
-    if (!reason.empty()) TellFailedLoad(reason);
+    if (!reason.empty()) ReportFailedLoad(reason);
   }
   if (load->Plugin) {
     if (pendingPluginOption_ >= 0) load->Plugin->PluginOption = pendingPluginOption_ != 0;
@@ -169,7 +169,7 @@ void TModularPlugin::SetCaption(StringView caption) {
 void TModularPlugin::SetSampleRate(std::int32_t rate) {
   sampleRate_ = rate;
   if (plugin_) plugin_->SetSampleRate(rate);
-  FollowLatency();
+  CheckLatency();
   UpdateTiming();
 }
 

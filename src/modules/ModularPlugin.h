@@ -37,7 +37,7 @@ constexpr std::uint32_t KindOf(std::uint32_t id) { return id & ~IndexMask; }
 /// The input of one plug-in parameter.
 class TModularPluginParamInput final : public TModularInput {
  public:
-  Relaxed<bool> AwaitingValue = true;  // the host may set the parameter: no wire has
+  Relaxed<bool> AwaitingValue = true;  // the host may set the parameter: no connection has
 
   TModularPluginParamInput(TModularModule* module, StringView name, std::uint64_t id)
       : TModularInput(module, name, PortType::Param, 0, id) {}
@@ -89,7 +89,7 @@ class TModularPlugin final : public TModularModule {
   void FinishLoad();
   void Unload();
   /// In place of Load, for a plug-in that cannot be loaded: shows the ports that it had. The module stays silent.
-  void StandIn(StringView name, const TIOIDList& ports);
+  void LoadPlaceholder(StringView name, const TIOIDList& ports);
   bool Loaded() const { return loaded_; }
   bool Loading() const { return loading_; }
   /// nullptr while nothing is loaded.
@@ -175,20 +175,20 @@ class TModularPlugin final : public TModularModule {
   bool LoadPreset(StringView fileName);
   /// Of its own format, as ".fxp". None for native plug-ins.
   std::vector<String> PresetFileTypes();
-  bool TakesPresetFile(StringView fileName);
+  bool AcceptsPresetFile(StringView fileName);
   /// A state file of this plug-in, from any folder.
   bool IsOwnStateFile(StringView fileName);
   /// By its ending, of any plug-in.
   static bool IsPresetFile(StringView fileName);
   /// One that the user brings. It may be for another plug-in, which they hear then. False when nothing changed.
-  bool TakeDroppedPreset(StringView fileName);
+  bool LoadDroppedPreset(StringView fileName);
   /// False when the user keeps what they built, as a graph within this one, and no preset has.
-  bool MayReplaceWork();
+  bool ConfirmReplace();
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
   bool LoadSampleFile(StringView fileName);
   /// A file that the user chose, now or with a project or preset: tells them when it does not load.
-  void TakeSampleFile(StringView fileName);
+  void LoadChosenSample(StringView fileName);
 
   // --- The plug-in's state
 
@@ -256,27 +256,27 @@ class TModularPlugin final : public TModularModule {
 
   std::unique_ptr<TVanticPlugin> CreatePlugin();
   void SetPlugin(std::unique_ptr<TVanticPlugin> plugin);
-  void TellFailedLoad(StringView what);
+  void ReportFailedLoad(StringView what);
   void ShowCurrentPreset(int index);
   void RestoreStates(const LoadInProgress& load);
-  std::int64_t AskForRefusedState();
+  std::int64_t AskToRestoreState();
   void KeepRefusedState(const TSharedBytes& state);
-  bool TakeState(const LoadInProgress& load, const TSharedBytes& state);
-  bool TakeStateOfPredecessor(const LoadInProgress& load, std::span<const std::byte> bytes);
+  bool ApplyState(const LoadInProgress& load, const TSharedBytes& state);
+  bool ApplyPredecessorState(const LoadInProgress& load, std::span<const std::byte> bytes);
   void UpdateTiming();
 
   // Audio thread, or a worker.
   void HandleEvent(TModularInput& input, const TModularEvent& event);
-  void HandleMidi(const MidiEvent& event, const TModularConnection* wire);
-  void StartNote(const TNoteOn& note, const TModularConnection* wire);
-  void EndNote(const TNoteOff& note, const TModularConnection* wire);
+  void HandleMidi(const MidiEvent& event, const TModularConnection* connection);
+  void StartNote(const TNoteOn& note, const TModularConnection* connection);
+  void EndNote(const TNoteOff& note, const TModularConnection* connection);
   void SetPedal(const THeldPedals::Pedal& pedal, std::uint8_t value);
-  /// Those that a wire brought, or all.
-  void ReleaseHeldNotes(const TModularConnection* wire = nullptr);
-  void ReleasePedals(const TModularConnection* wire);
+  /// Those that a connection brought, or all.
+  void ReleaseHeldNotes(const TModularConnection* connection = nullptr);
+  void ReleasePedals(const TModularConnection* connection);
   void UpdateLatency();
   void FadeOutputs(std::uint32_t frames);
-  void FollowLatency();
+  void CheckLatency();
   void Crashed();
   String CrashMessage() const;
   void EndSentNotes();
@@ -320,8 +320,8 @@ class TModularPlugin final : public TModularModule {
   const PresetFile* FindPresetFile(int index) const;
   String PathOf(const PresetFile& file) const;
   int FindPreset(StringView fileName);
-  bool TakePresetState(std::vector<std::byte> bytes);
-  void TakeSample(TWAVSample& processed);
+  bool ApplyPresetState(std::vector<std::byte> bytes);
+  void ReplaceSample(TWAVSample& processed);
   void SendSample();
 
   std::unique_ptr<TAudioPluginCallback> audioCallback_;
@@ -350,7 +350,7 @@ class TModularPlugin final : public TModularModule {
   std::atomic<unsigned> pendingChanges_ = 0;
   std::atomic<bool> latencyQueued_ = false;
   std::atomic<std::thread::id> blockThread_;  // runs the plug-in's part of a block
-  std::atomic<bool> eventsWait_ = false;
+  std::atomic<bool> hasWaitingEvents_ = false;
   AudioMutex waitingEventsLock_;            // a leaf
   std::vector<OutputEvent> waitingEvents_;  // sent outside of the block, also by the audio thread
 
@@ -367,7 +367,7 @@ class TModularPlugin final : public TModularModule {
   String lastMessage_;                       // that the plug-in gave on the main thread
   String loadingPreset_;                     // the file that the plug-in's messages are about
   std::vector<TSharedBytes> refusedStates_;  // by the plug-in, when it was loaded
-  TSharedBytes untouchedState_;              // that it had instead; nullptr when it refused none
+  TSharedBytes stateAfterRefusal_;           // that it had instead; nullptr when it refused none
   TSharedBytes keptState_;                   // that a preset has, too
   Relaxed<bool> quiet_ = false;              // the user does not hear of what fails
   bool restoringState_ = false;

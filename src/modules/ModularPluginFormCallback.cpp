@@ -182,11 +182,11 @@ void TModularPluginFormCallback::GetPresetInfo(std::vector<String>& programs, st
 }
 
 void TModularPluginFormCallback::StepPreset(int delta) {
-  if (module_.MayReplaceWork()) module_.StepPreset(delta);
+  if (module_.ConfirmReplace()) module_.StepPreset(delta);
 }
 
 void TModularPluginFormCallback::SelectPreset(int index) {
-  if (module_.MayReplaceWork()) module_.SetCurrentPreset(index);
+  if (module_.ConfirmReplace()) module_.SetCurrentPreset(index);
 }
 
 int TModularPluginFormCallback::GetCurrentPreset() { return module_.GetCurrentPreset(); }
@@ -222,7 +222,7 @@ void TModularPluginFormCallback::SetPluginOption(bool value) {
   module_.plugin_->Dispatch(PlugMessage::PluginOption, 0, value);
 }
 
-bool TModularPluginFormCallback::KnowsLeastEditorSize() { return module_.plugin_ && module_.plugin_->IsWrapper(); }
+bool TModularPluginFormCallback::KnowsMinimumEditorSize() { return module_.plugin_ && module_.plugin_->IsWrapper(); }
 
 void TModularPluginFormCallback::GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) {
   Editor().GetSizeLimits(limits, step);
@@ -251,15 +251,15 @@ void TModularPluginFormCallback::ShowGraph() {
   module_.Callback.RealHost().Request(HostRequest::ShowPluginEditor, 0, 1);
 }
 
-bool TModularPluginFormCallback::TakesFile(StringView fileName) {
+bool TModularPluginFormCallback::AcceptsFile(StringView fileName) {
   return TModularPlugin::IsPresetFile(fileName) || PlaysSample();
 }
 
 void TModularPluginFormCallback::LoadFile(StringView fileName) {
   if (TModularPlugin::IsPresetFile(fileName)) {
-    module_.TakeDroppedPreset(fileName);
+    module_.LoadDroppedPreset(fileName);
   } else {
-    module_.TakeSampleFile(fileName);
+    module_.LoadChosenSample(fileName);
   }
 }
 

@@ -73,14 +73,14 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   bool IsDebugMode() override;
   std::optional<bool> GetPluginOption() override;
   void SetPluginOption(bool value) override;
-  bool KnowsLeastEditorSize() override;
+  bool KnowsMinimumEditorSize() override;
   void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
   void SetEditorBounds(int x, int y, int width, int height) override;
   void ForwardWindowMessage(TMessage& message) override;
   bool KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) override;
   void ShowHint(StringView text, bool direct) override;
   void ShowGraph() override;
-  bool TakesFile(StringView fileName) override;
+  bool AcceptsFile(StringView fileName) override;
   void LoadFile(StringView fileName) override;
   TChannelSample& GetChannelSample() override;
   void SampleCommand() override;

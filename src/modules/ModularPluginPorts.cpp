@@ -131,10 +131,10 @@ void TModularPlugin::ResizePointers() {
 void TModularPlugin::SetBlockSize(std::uint32_t frames) {
   TModularModule::SetBlockSize(frames);
   ResizePointers();
-  const std::uint32_t told = std::exchange(blockSize_, Map->LongestBlock());
-  if (told == blockSize_ || !plugin_) return;
+  const std::uint32_t previousSize = std::exchange(blockSize_, Map->LongestBlock());
+  if (previousSize == blockSize_ || !plugin_) return;
   plugin_->SetBlockSize(static_cast<std::int32_t>(blockSize_));
-  FollowLatency();
+  CheckLatency();
 }
 
 void TModularPlugin::BuildEventPorts() {
@@ -180,7 +180,7 @@ void TModularPlugin::ShowSavedParamPorts() {
   }
 }
 
-void TModularPlugin::StandIn(StringView name, const TIOIDList& ports) {
+void TModularPlugin::LoadPlaceholder(StringView name, const TIOIDList& ports) {
   SetName(name);
   const auto make = [this](bool isInput, const TModularIODescription& entry) -> std::unique_ptr<TModularIO> {
     constexpr int stereo = 2;

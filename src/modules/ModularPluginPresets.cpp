@@ -152,7 +152,7 @@ std::vector<String> TModularPlugin::PresetFileTypes() {
 }
 
 /// Plug-ins of the older format read the files of their successors, too.
-bool TModularPlugin::TakesPresetFile(StringView fileName) {
+bool TModularPlugin::AcceptsPresetFile(StringView fileName) {
   const std::vector<String> types = PresetFileTypes();
   const String extension = LowerCase(WideExtractFileExt(fileName));
   return IndexOfStr(extension, types) >= 0 || (!types.empty() && extension == u".vstpreset");
@@ -178,10 +178,10 @@ bool TModularPlugin::IsPresetFile(StringView fileName) {
   return IndexOfStr(LowerCase(WideExtractFileExt(fileName)), types) >= 0;
 }
 
-bool TModularPlugin::TakeDroppedPreset(StringView fileName) {
+bool TModularPlugin::LoadDroppedPreset(StringView fileName) {
   const bool isState = SameText(WideExtractFileExt(fileName), StateExtension);
-  if (isState && IsOwnStateFile(fileName)) return MayReplaceWork() && LoadPreset(fileName);
-  if (!isState && TakesPresetFile(fileName) && LoadPreset(fileName)) return true;
+  if (isState && IsOwnStateFile(fileName)) return ConfirmReplace() && LoadPreset(fileName);
+  if (!isState && AcceptsPresetFile(fileName) && LoadPreset(fileName)) return true;
   Callback.MessageBox(
       FormatText(TranslateText(u"Error|The preset |%s| is not for this plugin."), {ExtractFileName(fileName)}),
       MessageStyle::Warning);
@@ -189,7 +189,7 @@ bool TModularPlugin::TakeDroppedPreset(StringView fileName) {
 }
 
 /// What the plug-in had comes back when it fails with the new state.
-bool TModularPlugin::TakePresetState(std::vector<std::byte> bytes) {
+bool TModularPlugin::ApplyPresetState(std::vector<std::byte> bytes) {
   TMemoryStream state(std::move(bytes)), before;
   SaveRestorePluginState(before, true);
   bool taken = false;
@@ -206,7 +206,7 @@ bool TModularPlugin::TakePresetState(std::vector<std::byte> bytes) {
   return true;
 }
 
-bool TModularPlugin::MayReplaceWork() {
+bool TModularPlugin::ConfirmReplace() {
   if (!plugin_ || plugin_->IsWrapper()) return true;
   UpdatePluginState();
   const auto isIn = [&](std::span<const std::byte> kept) { return !Callback.IsNewWork(*plugin_->State(), kept); };
@@ -220,7 +220,7 @@ bool TModularPlugin::MayReplaceWork() {
 bool TModularPlugin::LoadPreset(StringView fileName) {
   if (!plugin_ || !FileExistsNotDir(fileName)) return false;
   const During naming(loadingPreset_, ExtractFileName(fileName));
-  if (TakesPresetFile(fileName)) {
+  if (AcceptsPresetFile(fileName)) {
     const During restoring(restoringState_, true);
     if (!plugin_->LoadFile(fileName, false)) return false;
     ShowCurrentPreset(FindPreset(fileName));
@@ -229,7 +229,7 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
   const bool wrapped = SameText(plugin_->Name, WrapperPluginName);
   OvpLoad::TPluginPresetInfo preset;
   if (!ReadPreset(fileName, preset)) {
-    TellFailedLoad(fileName);
+    ReportFailedLoad(fileName);
     return false;
   }
 
@@ -243,7 +243,7 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
       plugin_->SetParamRaw(i, reader.Get<std::int32_t>(), true, convert);
     }
   } else {
-    taken = TakePresetState(std::move(preset.State));
+    taken = ApplyPresetState(std::move(preset.State));
   }
   if (taken) ShowCurrentPreset(FindPreset(fileName));
   if (std::exchange(flagsChangedWhileRestoring_, false)) Callback.ThreadingChanged();
@@ -277,12 +277,12 @@ void TModularPlugin::SavePreset(StringView fileName) {
 
 bool TModularPlugin::LoadSampleFile(StringView fileName) { return ChannelSample.LoadSample(fileName); }
 
-void TModularPlugin::TakeSampleFile(StringView fileName) {
-  if (!LoadSampleFile(fileName)) TellFailedLoad(fileName);
+void TModularPlugin::LoadChosenSample(StringView fileName) {
+  if (!LoadSampleFile(fileName)) ReportFailedLoad(fileName);
 }
 
 /// The old sample is freed when the audio thread cannot use it any more.
-void TModularPlugin::TakeSample(TWAVSample& processed) {
+void TModularPlugin::ReplaceSample(TWAVSample& processed) {
   if (!processed.IsEmpty() || !ChannelSample.IsEmpty()) {
     const std::scoped_lock hold(Map->Lock());
     ChannelSample.AssignOutput(processed);

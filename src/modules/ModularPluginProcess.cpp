@@ -28,11 +28,11 @@ class BlockScope {
 };
 
 /// Whether the flag was up. It is down afterwards. Looking first is quicker, since it seldom is.
-bool Take(std::atomic<bool>& flag) { return flag && flag.exchange(false); }
+bool TestAndClear(std::atomic<bool>& flag) { return flag && flag.exchange(false); }
 
 /// For this block: ports share memory, which changes with the graph. `spare` is for buses without one.
 template <class Ports>
-void PointTo(const Ports& ports, float* spare, std::span<float*> buses) {
+void SetBusPointers(const Ports& ports, float* spare, std::span<float*> buses) {
   std::ranges::fill(buses, spare);
   for (TModularIO* port : ports) {
     const bool hasBus = port->IOType == PortType::Audio && port->PortIndex < buses.size();
@@ -45,7 +45,7 @@ void PointTo(const Ports& ports, float* spare, std::span<float*> buses) {
 void TModularPlugin::Process(std::uint32_t frames) {
   if (disabled_) return;
   const BlockScope scope(blockThread_);
-  if (Take(eventsWait_)) SendWaitingEvents();
+  if (TestAndClear(hasWaitingEvents_)) SendWaitingEvents();
   for (TModularOutput* output : ActiveOutputs) {
     if (output->IOType != PortType::Audio) continue;
     std::fill_n(output->Buffer(), 2 * std::size_t{frames}, 0.0f);
@@ -55,11 +55,12 @@ void TModularPlugin::Process(std::uint32_t frames) {
     for (TModularInput* input : ActiveInputs) {
       for (const TModularEvent& event : input->Events.Events()) HandleEvent(*input, event);
     }
-    if (Take(tickPending_)) plugin_->Tick();
+    if (TestAndClear(tickPending_)) plugin_->Tick();
     if (!SkipProcessing) {
       if (plugin_->HasAudio) {
-        PointTo(ActiveInputs, spareInput_.data(), {inputPointers_.data(), inputPointers_.size() - SpareBuses});
-        PointTo(ActiveOutputs, spareOutput_.data(), {outputPointers_.data(), outputPointers_.size() - SpareBuses});
+        SetBusPointers(ActiveInputs, spareInput_.data(), {inputPointers_.data(), inputPointers_.size() - SpareBuses});
+        SetBusPointers(ActiveOutputs, spareOutput_.data(),
+                       {outputPointers_.data(), outputPointers_.size() - SpareBuses});
         if (plugin_->Process(inputPointers_.data(), outputPointers_.data(), static_cast<int>(frames))) {
           FadeOutputs(frames);
         }
@@ -98,10 +99,10 @@ void TModularPlugin::EndBlock() {
   } catch (...) {
     Crashed();
   }
-  FollowLatency();  // some plug-ins change it while they run, and tell nobody
+  CheckLatency();  // some plug-ins change it while they run, and tell nobody
 }
 
-void TModularPlugin::FollowLatency() {
+void TModularPlugin::CheckLatency() {
   if (plugin_ && std::clamp(+plugin_->Latency, 0, TModularMap::MaxLatency) != OwnLatency) UpdateLatency();
 }
 
@@ -135,7 +136,7 @@ void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& even
                  .Flag = flag,
                  .FrameOffset = frame,
                  .Source = reinterpret_cast<TVoiceCallbackIf*>(voice.Data)},
-                event.Wire);
+                event.Connection);
       break;
     case ModularEventKind::VoiceUpdate:
       if (!inKeyRange()) break;
@@ -146,11 +147,11 @@ void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& even
                .Channel = voice.ByteB,
                .Flag = flag,
                .FrameOffset = frame},
-              event.Wire);
+              event.Connection);
       break;
     case ModularEventKind::VoiceRelease:
       if (!inKeyRange()) break;
-      heldNotes_.End(voice.VoiceTag, voice.ValueA, voice.ByteB, event.Wire);
+      heldNotes_.End(voice.VoiceTag, voice.ValueA, voice.ByteB, event.Connection);
       plugin_->KillVoice(voice.VoiceTag);
       break;
     case ModularEventKind::ParamValue: {
@@ -160,39 +161,39 @@ void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& even
       break;
     }
     case ModularEventKind::MidiMessage:
-      HandleMidi(event.Midi, event.Wire);
+      HandleMidi(event.Midi, event.Connection);
       break;
     case ModularEventKind::None:
       break;
   }
 }
 
-void TModularPlugin::HandleMidi(const MidiEvent& event, const TModularConnection* wire) {
+void TModularPlugin::HandleMidi(const MidiEvent& event, const TModularConnection* connection) {
   const std::uint8_t message = event.Status & 0xF0;
   const std::uint8_t channel = event.Status & 0x0F;
   const auto port = static_cast<std::uint8_t>(event.MidiPort);
   const float key = event.Data1;
   const bool starts = message == MidiStatus::NoteOn && event.Data2 > 0;
   const bool ends = message == MidiStatus::NoteOff || (message == MidiStatus::NoteOn && event.Data2 == 0);
-  if (message == MidiStatus::Controller) SetPedal({wire, channel, event.Data1}, event.Data2);
+  if (message == MidiStatus::Controller) SetPedal({connection, channel, event.Data1}, event.Data2);
   if (rawMidiInput_ || !(starts || ends)) {
-    if (ends) heldNotes_.End(-1, key, channel, wire);
-    if (starts) heldNotes_.Start({wire, 0, -1, key, channel, port});
+    if (ends) heldNotes_.End(-1, key, channel, connection);
+    if (starts) heldNotes_.Start({connection, 0, -1, key, channel, port});
     plugin_->SendMidiMessage(PackMidi(event.Status, event.Data1, event.Data2, port));
   } else if (ends) {
-    EndNote({.Key = key, .ReleaseVelocity = event.Data2, .Channel = channel}, wire);
+    EndNote({.Key = key, .ReleaseVelocity = event.Data2, .Channel = channel}, connection);
   } else if (LowestKey <= event.Data1 && event.Data1 <= HighestKey) {
-    StartNote({.Key = key, .Pitch = key, .Velocity = event.Data2, .Channel = channel, .Length = 0}, wire);
+    StartNote({.Key = key, .Pitch = key, .Velocity = event.Data2, .Channel = channel, .Length = 0}, connection);
   }
 }
 
-void TModularPlugin::StartNote(const TNoteOn& note, const TModularConnection* wire) {
-  heldNotes_.Start({wire, note.VoiceIndex, note.Tag, note.Key, note.Channel, 0});
+void TModularPlugin::StartNote(const TNoteOn& note, const TModularConnection* connection) {
+  heldNotes_.Start({connection, note.VoiceIndex, note.Tag, note.Key, note.Channel, 0});
   plugin_->NoteOn(note);
 }
 
-void TModularPlugin::EndNote(const TNoteOff& note, const TModularConnection* wire) {
-  heldNotes_.End(note.Tag, note.Key, note.Channel, wire);
+void TModularPlugin::EndNote(const TNoteOff& note, const TModularConnection* connection) {
+  heldNotes_.End(note.Tag, note.Key, note.Channel, connection);
   plugin_->NoteOff(note);
 }
 
@@ -208,36 +209,36 @@ void TModularPlugin::SetPedal(const THeldPedals::Pedal& pedal, std::uint8_t valu
 }
 
 /// Real note-offs, since not every plug-in listens to the message that ends all notes. Pedals go up, too.
-void TModularPlugin::ReleaseHeldNotes(const TModularConnection* wire) {
+void TModularPlugin::ReleaseHeldNotes(const TModularConnection* connection) {
   const std::scoped_lock hold(Map->Lock());
   if (disabled_) return;
   try {
     for (const THeldNotes::Note& note : heldNotes_.Notes()) {
-      if (wire && note.Wire != wire) continue;
+      if (connection && note.Connection != connection) continue;
       if (!rawMidiInput_ || note.Tag != -1) {
         plugin_->NoteOff({.VoiceIndex = note.VoiceIndex, .Tag = note.Tag, .Key = note.Key, .Channel = note.Channel});
         continue;
       }
-      // A MIDI message would end the same key of another wire, too.
-      if (heldNotes_.IsHeldBeside(wire, note)) continue;
+      // A MIDI message would end the same key of another connection, too.
+      if (heldNotes_.IsHeldByOther(connection, note)) continue;
       plugin_->SendMidiMessage(PackMidi(MidiStatus::NoteOff | note.Channel, static_cast<std::uint8_t>(note.Key),
                                         MiddleReleaseVelocity, note.MidiPort));
     }
-    ReleasePedals(wire);
+    ReleasePedals(connection);
   } catch (...) {
     Crashed();
   }
-  heldNotes_.EndAllOf(wire);
+  heldNotes_.EndAll(connection);
 }
 
-void TModularPlugin::ReleasePedals(const TModularConnection* wire) {
-  while (const auto pedal = heldPedals_.TakeOf(wire)) {
+void TModularPlugin::ReleasePedals(const TModularConnection* connection) {
+  while (const auto pedal = heldPedals_.RemoveNext(connection)) {
     SetPedal(*pedal, 0);
     plugin_->SendMidiMessage(PackMidi(MidiStatus::Controller | pedal->Channel, pedal->Controller, 0));
   }
 }
 
-/// A wire that carried notes is silent from now on: nobody will end them.
+/// A connection that carried notes is silent from now on: nobody will end them.
 void TModularPlugin::IOChanged(TModularConnection* connection) {
   if (connection->Input->Module == this && connection->Input->IOType == PortType::Event) ReleaseHeldNotes(connection);
 }
@@ -292,7 +293,7 @@ void TModularPlugin::SendEvent(const OutputEvent& event) {
   }
   const std::scoped_lock hold(waitingEventsLock_);
   waitingEvents_.push_back(event);
-  eventsWait_.store(true, std::memory_order_release);
+  hasWaitingEvents_.store(true, std::memory_order_release);
 }
 
 void TModularPlugin::SendWaitingEvents() {

@@ -26,12 +26,12 @@ void TModularPlugin::UpdatePluginState() {
 std::vector<TSharedBytes> TModularPlugin::GetPluginStates() const {
   if (!plugin_) return {};
   std::vector<TSharedBytes> states = refusedStates_;
-  if (!untouchedState_ || *plugin_->State() != *untouchedState_) states.push_back(plugin_->State());
+  if (!stateAfterRefusal_ || *plugin_->State() != *stateAfterRefusal_) states.push_back(plugin_->State());
   return states;
 }
 
 /// False when the state is not one of a plug-in that this one replaces.
-bool TModularPlugin::TakeStateOfPredecessor(const LoadInProgress& load, std::span<const std::byte> bytes) {
+bool TModularPlugin::ApplyPredecessorState(const LoadInProgress& load, std::span<const std::byte> bytes) {
   TSpanStream state(bytes);
   TOldPluginAdapter adapter;
   TPluginID identity;
@@ -45,9 +45,9 @@ bool TModularPlugin::TakeStateOfPredecessor(const LoadInProgress& load, std::spa
 }
 
 /// A plug-in that fails here stays in the graph, silent.
-bool TModularPlugin::TakeState(const LoadInProgress& load, const TSharedBytes& state) {
+bool TModularPlugin::ApplyState(const LoadInProgress& load, const TSharedBytes& state) {
   try {
-    if (state->empty() || TakeStateOfPredecessor(load, *state)) return true;
+    if (state->empty() || ApplyPredecessorState(load, *state)) return true;
     const During restoring(restoringState_, true);
     return !plugin_->HasFailed() && plugin_->RestoreState(state);
   } catch (const Exception& error) {
@@ -59,7 +59,7 @@ bool TModularPlugin::TakeState(const LoadInProgress& load, const TSharedBytes& s
 }
 
 /// The answer is that of a message box.
-std::int64_t TModularPlugin::AskForRefusedState() {
+std::int64_t TModularPlugin::AskToRestoreState() {
   return Callback.MessageBox(
       FormatText(TranslateText(u"\"%s\" takes the settings again that it refused before. Do you want them back, in "
                                u"place of those that were saved since? Cancel keeps both until the next time."),
@@ -79,11 +79,11 @@ void TModularPlugin::RestoreStates(const LoadInProgress& load) {
   const TSharedBytes& newest = load.States.back();
   for (const TSharedBytes& state : std::span(load.States).first(load.States.size() - 1)) {
     const During quiet(quiet_, true);
-    const std::int64_t answer = TakeState(load, state) ? AskForRefusedState() : 0;
+    const std::int64_t answer = ApplyState(load, state) ? AskToRestoreState() : 0;
     if (answer == MessageStyle::YesButton) return;
     if (answer != MessageStyle::NoButton) KeepRefusedState(state);
   }
-  if (TakeState(load, newest)) return;
+  if (ApplyState(load, newest)) return;
   KeepRefusedState(newest);
 
   // What it has instead is worth saving once it changes.
@@ -92,8 +92,8 @@ void TModularPlugin::RestoreStates(const LoadInProgress& load) {
     UpdatePluginState();
   } catch (const Exception&) {  // it gives none
   }
-  untouchedState_ = plugin_->State();
-  if (*untouchedState_ == *newest) return;
+  stateAfterRefusal_ = plugin_->State();
+  if (*stateAfterRefusal_ == *newest) return;
   Callback.LogMessage(FormatText(TranslateText(u"\"%s\" did not take its settings back. The project keeps them beside "
                                                u"its new ones, and tries them again when it is opened."),
                                  {plugin_->DisplayName}));

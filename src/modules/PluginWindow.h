@@ -57,7 +57,7 @@ class TPluginFormCallbackIntf {
   virtual void SetPluginOption(bool value) = 0;
 
   /// False for plug-ins that can grow, but say how large they are, not how small they can be.
-  virtual bool KnowsLeastEditorSize() = 0;
+  virtual bool KnowsMinimumEditorSize() = 0;
   virtual void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) = 0;
   virtual void SetEditorBounds(int x, int y, int width, int height) = 0;
   /// A key or a turn of the wheel, for editors that are made of this framework's controls. They answer by its Result.
@@ -68,7 +68,7 @@ class TPluginFormCallbackIntf {
   /// The host brings the editor of the graph to the front.
   virtual void ShowGraph() = 0;
   /// A preset, or a sample for a plug-in that plays it.
-  virtual bool TakesFile(StringView fileName) = 0;
+  virtual bool AcceptsFile(StringView fileName) = 0;
   virtual void LoadFile(StringView fileName) = 0;
 
   virtual TChannelSample& GetChannelSample() = 0;

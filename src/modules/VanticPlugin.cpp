@@ -205,18 +205,18 @@ bool TVanticPlugin::Process(float* const* inputs, float* const* outputs, int fra
   bool jumps = false;
   {
     const std::scoped_lock lock(processLock_);
-    const Sound sound = InfoFlags() & PlugFlag::NoAudio || !Active ? Sound::OfInput
-                        : suspendCount_ > 0                        ? Sound::None
-                                                                   : Sound::OfPlugin;
+    const Sound sound = InfoFlags() & PlugFlag::NoAudio || !Active ? Sound::Input
+                        : suspendCount_ > 0                        ? Sound::Silence
+                                                                   : Sound::Plugin;
     const Sound lastSound = std::exchange(lastSound_, sound);
     jumps = lastSound != Sound::Unknown && (lastSound != sound || resumed_);
     if (resumed_) resumed_ = false;
     const BlockBuffers buffers(*this, inputs, outputs);
     const float* source = Inputs.Count() > 0 ? inputs[0] : nullptr;
     float* destination = Outputs.Count() > 0 ? outputs[0] : nullptr;
-    if (sound == Sound::OfInput) {
+    if (sound == Sound::Input) {
       if (source && destination) std::copy_n(source, frames * 2, destination);
-    } else if (sound == Sound::OfPlugin) {
+    } else if (sound == Sound::Plugin) {
       const bool generates = InfoFlags() & PlugFlag::Generator;
       Call([&] {
         generates ? plug_->RenderGenerator(destination, frames) : plug_->RenderEffect(source, destination, frames);
@@ -351,7 +351,7 @@ bool TVanticPlugin::UpdateState() {
 
 /// It may have failed with a lock of its own, for which it would now wait for ever: so it answers on another thread.
 bool TVanticPlugin::RescueState() {
-  constexpr std::chrono::seconds longest{2};
+  constexpr std::chrono::seconds timeout{2};
   struct Answer {
     TMemoryStream State;
     TStreamAdapter Adapter{State};
@@ -367,7 +367,7 @@ bool TVanticPlugin::RescueState() {
     if (!done && answer->Awaited) ReleaseForeignLocks();
     answer->Whole.set_value(done);
   }).detach();
-  answer->Awaited = whole.wait_for(longest) == std::future_status::ready;
+  answer->Awaited = whole.wait_for(timeout) == std::future_status::ready;
   if (!answer->Awaited || !whole.get() || stateFailed_) return false;
   state_ = ShareBytes(answer->State.Take());
   return true;

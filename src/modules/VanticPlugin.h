@@ -206,7 +206,7 @@ class TVanticPlugin final : public TForeignPlugin {
     Relaxed<float> Pan = 0;
   };
   struct BlockBuffers;
-  enum class Sound { Unknown, None, OfInput, OfPlugin };
+  enum class Sound { Unknown, Silence, Input, Plugin };
   static constexpr std::int32_t StandardProcessMode = 512;
   static constexpr std::size_t PreparedVoices = 64;  // parked, so that the audio thread seldom allocates
 

@@ -373,15 +373,15 @@ std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t
   voice->Played = false;
   lock.unlock();
 
-  const bool heard = Host().OutputVoiceStart({.Output = output,
-                                              .Tag = note.Tag,
-                                              .Velocity = ToMidiVelocity(info.Velocity),
-                                              .Colour = note.Colour,
-                                              .Length = info.Length,
-                                              .Source = &voice->Callback,
-                                              .Note = note.Key,
-                                              .ExactNote = exactNote});
-  if (heard) return AddressOf(voice);
+  const bool accepted = Host().OutputVoiceStart({.Output = output,
+                                                 .Tag = note.Tag,
+                                                 .Velocity = ToMidiVelocity(info.Velocity),
+                                                 .Colour = note.Colour,
+                                                 .Length = info.Length,
+                                                 .Source = &voice->Callback,
+                                                 .Note = note.Key,
+                                                 .ExactNote = exactNote});
+  if (accepted) return AddressOf(voice);
   lock.lock();
   outputVoices_.Release(voice);
   return -1;
@@ -448,15 +448,15 @@ void TVanticPlugin::RecycleOutputVoices() {
 void TVanticPlugin::FinishBlock() {
   if (outputVoices_.ActiveCount > 0) RecycleOutputVoices();
   while (outputVoices_.ActiveCount > 0) {
-    TOutputVoice* unheard = nullptr;
+    TOutputVoice* abandoned = nullptr;
     {
       const std::scoped_lock lock(outputVoiceLock_);
-      for (int i = 0; i < outputVoices_.ActiveCount && !unheard; ++i) {
-        if (!outputVoices_[i]->Ended && outputVoices_[i]->Callback.IsAbandoned()) unheard = outputVoices_[i];
+      for (int i = 0; i < outputVoices_.ActiveCount && !abandoned; ++i) {
+        if (!outputVoices_[i]->Ended && outputVoices_[i]->Callback.IsAbandoned()) abandoned = outputVoices_[i];
       }
     }
-    if (!unheard) return;
-    EndOutputVoice(*unheard);
+    if (!abandoned) return;
+    EndOutputVoice(*abandoned);
   }
 }
 

@@ -15,13 +15,13 @@ namespace meshlo {
 
 /// The owner supplies the lines, and runs the one that is chosen.
 void TVanticPlugin::ShowParamMenu(int index) {
-  constexpr int mostLines = 256;
+  constexpr int maxLines = 256;
   if (!Application || !MainQueue::OnMainThread()) return;
   auto* const menu = New<TQuickPopupMenu>(nullptr);
   paramMenu_.reset(menu);
   menuParam_ = index;
   TParamMenuLine line;
-  for (int number = 0; number < mostLines && Host().GetParamMenu(index, number, line); ++number) {
+  for (int number = 0; number < maxLines && Host().GetParamMenu(index, number, line); ++number) {
     TQuickMenuItem* const item =
         InsertQuickMenuItem(menu->Items(), -1, line.Text, On<&TVanticPlugin::ParamMenuClick>(this));
     item->SetEnabled(!(line.Flags & ParamMenuLineFlag::Disabled));

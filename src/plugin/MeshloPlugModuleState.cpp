@@ -158,7 +158,7 @@ TModularPlugin* TMeshloPlug::LoadModule(const TSavedModule& saved) {
   // In this order the sample is processed once.
   if (saved.SampleSettings) module->ChannelSample.LoadFromRecord(*saved.SampleSettings);
   if (!saved.SampleFile.empty()) {
-    module->TakeSampleFile(RequestText(HostRequest::AbsoluteFileName, 0, HostText(saved.SampleFile)));
+    module->LoadChosenSample(RequestText(HostRequest::AbsoluteFileName, 0, HostText(saved.SampleFile)));
   }
   if (saved.EditorOpen) module->FormCallback().SetEditorSheet(saved.EditorSheet);
   module->RestoreCurrentPreset(saved.Preset, saved.PresetName);
@@ -167,7 +167,7 @@ TModularPlugin* TMeshloPlug::LoadModule(const TSavedModule& saved) {
 
 void TMeshloPlug::KeepMissingModule(TSavedModule saved) {
   auto module = std::make_unique<TModularPlugin>(Map.get(), *pluginCallback_, saved.ID);
-  module->StandIn(saved.Name, saved.Ports);
+  module->LoadPlaceholder(saved.Name, saved.Ports);
   ApplySettings(saved, *module);
   auto missing = std::make_unique<TMissingPlugin>();
   missing->Saved = std::move(saved);

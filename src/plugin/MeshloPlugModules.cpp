@@ -18,8 +18,8 @@ namespace {
 
 /// Puts the module into the wires between A and its other ends, of which B may be the only one. The answer is the level
 /// of the last of them, for the wire that leads into the module.
-TWireLevel EnterWires(const TModularModule& module, TModularIO* a, const TModularIO* b) {
-  TWireLevel level;
+TConnectionLevel EnterWires(const TModularModule& module, TModularIO* a, const TModularIO* b) {
+  TConnectionLevel level;
   if (!a || !module.HasIOOfType(a->IOType, true, true, true)) return level;
   const std::vector<TModularIO*> ports = module.ListIOs(a->IsInput, a->IOType);
   for (std::size_t i = a->Connections.size(); i-- > 0;) {
@@ -28,7 +28,7 @@ TWireLevel EnterWires(const TModularModule& module, TModularIO* a, const TModula
     if (b && b != other) continue;
     level = connection.Level();
     other->Disconnect(a);
-    for (TModularIO* port : ports) port->ConnectTo(other, other->IsInput ? TWireLevel() : level);
+    for (TModularIO* port : ports) port->ConnectTo(other, other->IsInput ? TConnectionLevel() : level);
   }
   return level;
 }
@@ -48,10 +48,10 @@ void StandBeside(TModulePlacement& placement) {
 }
 
 /// True when any wire was made. Those into the module are like the one that it came into.
-bool Join(const TModularModule& module, TModularIO* end, TWireLevel level) {
+bool Join(const TModularModule& module, TModularIO* end, TConnectionLevel level) {
   bool joined = false;
   for (TModularIO* port : module.ListIOs(!end->IsInput, end->IOType)) {
-    joined |= end->ConnectTo(port, port->IsInput ? level : TWireLevel()) != nullptr;
+    joined |= end->ConnectTo(port, port->IsInput ? level : TConnectionLevel()) != nullptr;
   }
   return joined;
 }
@@ -170,7 +170,7 @@ void TMeshloPlug::ConnectNewModule(TModularPlugin& module, TModulePlacement& pla
   const bool beside = isMute || (!placement.InChain && module.IsInstrument());
   if (beside) StandBeside(placement);
   if (isMute) return;  // it would silence what goes through it
-  const TWireLevel level = beside ? TWireLevel() : EnterWires(module, a, b);
+  const TConnectionLevel level = beside ? TConnectionLevel() : EnterWires(module, a, b);
   bool inputsFree = true;
   bool outputsFree = true;
   for (TModularIO* end : {a, b}) {
@@ -315,7 +315,7 @@ bool TMeshloPlug::AddModuleFromFile(const TPluginLoadParams& params) {
   if (!module) return false;
   if (samplerFile) module->LoadFile(params.FileName, false);
   module->ChannelSample.LoadFromRecord(preset.SampleParams);
-  if (!preset.SampleFileName.empty()) module->TakeSampleFile(preset.SampleFileName);
+  if (!preset.SampleFileName.empty()) module->LoadChosenSample(preset.SampleFileName);
   return true;
 }
 

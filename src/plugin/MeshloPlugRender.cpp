@@ -103,16 +103,16 @@ void TMeshloPlug::FollowMidi(THostEventInput& port, const TModularEvent& event) 
   const int message = midi.Status & 0xF0;
   const std::uint8_t channel = midi.Status & 15;
   if (message == MidiStatus::Controller && IsPedal(midi.Data1)) {
-    port.Pedals.Set({event.Wire, channel, midi.Data1}, midi.Data2);
+    port.Pedals.Set({event.Connection, channel, midi.Data1}, midi.Data2);
   }
   if (message != MidiStatus::NoteOn && message != MidiStatus::NoteOff) return;
   const std::int64_t tag = TagOf(channel, midi.Data1);
   const std::scoped_lock lock(outputVoiceLock_);
-  THostOutputVoice* const voice = outputVoices_.Find(event.Wire, tag);
+  THostOutputVoice* const voice = outputVoices_.Find(event.Connection, tag);
   if (message == MidiStatus::NoteOff || midi.Data2 == 0) {
     if (voice) outputVoices_.End(*voice);
   } else if (!voice) {
-    THostOutputVoice& started = outputVoices_.Start(event.Wire, tag);
+    THostOutputVoice& started = outputVoices_.Start(event.Connection, tag);
     started.Note = midi.Data1;
     started.Channel = channel;
   }
@@ -120,7 +120,7 @@ void TMeshloPlug::FollowMidi(THostEventInput& port, const TModularEvent& event) 
 
 void TMeshloPlug::StartOutputVoice(const THostEventInput& port, const TModularEvent& event) {
   const std::scoped_lock lock(outputVoiceLock_);
-  THostOutputVoice& voice = outputVoices_.Start(event.Wire, TagOf(event.Voice));
+  THostOutputVoice& voice = outputVoices_.Start(event.Connection, TagOf(event.Voice));
   voice.Attach(reinterpret_cast<TVoiceCallbackIf*>(event.Voice.Data));
   voice.Note = static_cast<std::uint8_t>(static_cast<std::int32_t>(event.Voice.ValueA));
   voice.Channel = event.Voice.ByteB & 15;
@@ -129,8 +129,8 @@ void TMeshloPlug::StartOutputVoice(const THostEventInput& port, const TModularEv
 
 void TMeshloPlug::EndOutputVoice(const THostEventInput& port, const TModularEvent& event) {
   const std::scoped_lock lock(outputVoiceLock_);
-  THostOutputVoice* voice = outputVoices_.Find(event.Wire, event.Voice.VoiceTag);
-  if (!voice) voice = outputVoices_.Find(event.Wire, TagOf(event.Voice));
+  THostOutputVoice* voice = outputVoices_.Find(event.Connection, event.Voice.VoiceTag);
+  if (!voice) voice = outputVoices_.Find(event.Connection, TagOf(event.Voice));
   if (!voice) return;
   SendMIDI(MidiStatus::NoteOff | (event.Voice.ByteB & 15), voice->Note, event.Voice.ByteA, port);
   outputVoices_.End(*voice);
@@ -147,7 +147,7 @@ void TMeshloPlug::EndOutputVoicesOf(const TModularConnection* wire) {
     outputVoices_.End(*voice);
     if (!outputVoices_.Holds(port, channel, note)) SendMIDI(MidiStatus::NoteOff | channel, note, 0, *port);
   }
-  while (const auto pedal = port->Pedals.TakeOf(wire)) {
+  while (const auto pedal = port->Pedals.RemoveNext(wire)) {
     SendMIDI(MidiStatus::Controller | pedal->Channel, pedal->Controller, 0, *port);
   }
 }

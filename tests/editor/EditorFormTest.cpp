@@ -407,7 +407,7 @@ TEST_F(EditorForm, PresetFilesOfAPluginsFormatAreSavedAndLoadedByDroppingThemOnI
   EXPECT_EQ(main_->Added.size(), 1u) << "that of another plug-in becomes a module";
   EXPECT_TRUE(gain->IsOwnStateFile(state));
   EXPECT_TRUE(owner_.Messages.empty());
-  EXPECT_FALSE(plugin->TakeDroppedPreset(state)) << "on its window";
+  EXPECT_FALSE(plugin->LoadDroppedPreset(state)) << "on its window";
   EXPECT_EQ(owner_.Messages.size(), 1u);
   EXPECT_EQ(plugin->GetParamValue(0), 0.25f);
   main_->Graph.Map.RemoveModule(gain);

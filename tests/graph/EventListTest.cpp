@@ -4,7 +4,7 @@
 
 using namespace meshlo;
 
-TEST(EventList, ShowsEventsOfAnOutputAfterTheSwap) {
+TEST(EventList, ShowsOutputEventsAfterSwap) {
   TModularEventList list;
   list.AddParamValue(1000, 0x10000003, 1, 0.5f);
   ASSERT_EQ(list.Events().size(), 1u) << "single-buffered";
@@ -22,7 +22,7 @@ TEST(EventList, ShowsEventsOfAnOutputAfterTheSwap) {
   EXPECT_TRUE(list.Events().empty());
 }
 
-TEST(EventList, KeepsTheFieldsOfVoiceEventsInPlace) {
+TEST(EventList, SharesFieldsBetweenVoiceEvents) {
   TModularEventList list;
   list.AddVoiceStart(1, -60, 100, 3, 0xABCDEF, 5, 1, 60.5f, 61);
   list.AddVoiceUpdate(1, -60, 64, 3, 1, 60.5f);
@@ -38,7 +38,7 @@ TEST(EventList, KeepsTheFieldsOfVoiceEventsInPlace) {
   }
 }
 
-TEST(EventList, ReachesLaterModulesInTheSameBlock) {
+TEST(EventList, ReachesConnectedModulesInTheSameBlock) {
   TestGraph graph;
   TestModule& source = graph.Add(u"Source", 0, 0);
   TestModule& target = graph.Add(u"Target", 0, 0);

@@ -19,7 +19,7 @@ void AddInput(TModularModule& module, StringView name, PortType type, std::int32
 
 }  // namespace
 
-TEST(ModularIO, ConnectsOnlyWhatFits) {
+TEST(ModularIO, ConnectsOnlyCompatiblePorts) {
   TestGraph graph;
   TestModule& a = graph.Add(u"A", 2, 2);
   TestModule& b = graph.Add(u"B");
@@ -62,7 +62,7 @@ TEST(ModularIO, DisablingDisconnects) {
   for (const auto& module : graph.Map.Modules) EXPECT_FALSE(module->HasConnections());
 }
 
-TEST(ModularIO, ListsWhatItMayConnectTo) {
+TEST(ModularIO, ListsConnectablePorts) {
   TestGraph graph;
   TestModule& a = graph.Add(u"A");
   TestModule& b = graph.Add(u"B");
@@ -110,7 +110,7 @@ TEST(ModularModule, GroupsPortsByType) {
   EXPECT_EQ(Names(module.ActiveInputs), u"ABDEFOPQ");
 }
 
-TEST(ModularModule, FillsTheGapOfADeletedPort) {
+TEST(ModularModule, MovesTheLastPortIntoTheGap) {
   TestGraph graph;
   TestModule& module = graph.Add(u"Module", 0, 0);
   AddInput(module, u"A", PortType::Audio);
@@ -144,7 +144,7 @@ TEST(ModularModule, ShowsAndHidesPotentialPorts) {
   EXPECT_EQ(module.ActivatePotentialIO(missing, true, false), nullptr);
 }
 
-TEST(ModularModule, KeepsNamesAndSettings) {
+TEST(ModularModule, AppliesDefaultsAndLimits) {
   TestGraph graph;
   TestModule& module = graph.Add(u"Synth");
   module.SetCaption(u"Lead");

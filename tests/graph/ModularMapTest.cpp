@@ -63,7 +63,7 @@ std::vector<std::u16string> LayersOf(TestGraph& graph) {
 
 }  // namespace
 
-TEST(ModularMap, CountsIdentifiersFromOneThousand) {
+TEST(ModularMap, StartsIdentifiersAtOneThousand) {
   TestGraph graph;
   EXPECT_EQ(graph.HostIn().ID, 1000u);
   TestModule& module = graph.Add();
@@ -86,7 +86,7 @@ TEST(ModularMap, RoundsTheBlockSizeUp) {
   EXPECT_EQ(graph.Map.SampleRate(), 44100);
 }
 
-TEST(ModularMap, TellsListenersInOrder) {
+TEST(ModularMap, NotifiesListenersInOrder) {
   Log log;
   {
     TestGraph graph;
@@ -110,7 +110,7 @@ TEST(ModularMap, TellsListenersInOrder) {
   EXPECT_THAT(log.Lines, ElementsAre(u"5 From Host", u"5 To Host", u"9 A", u"1"));
 }
 
-TEST(ModularMap, TellsOfNewLatenciesAlsoWhenATickFoundThem) {
+TEST(ModularMap, NotifiesOfLatenciesThatATickUpdated) {
   Log log;
   TestGraph graph;
   graph.Add();
@@ -141,7 +141,7 @@ TEST(ModularMap, OrdersModulesByLayer) {
   EXPECT_EQ(order, u"ABDC");
 }
 
-TEST(ModularMap, SumsSourcesTimesGain) {
+TEST(ModularMap, SumsSourcesWithTheirGains) {
   TestGraph graph;
   TestModule& copy = graph.Add();
   graph.HostIn().ConnectTo(&copy.In());
@@ -167,7 +167,7 @@ TEST(ModularMap, SumsSourcesTimesGain) {
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(0));
 }
 
-TEST(ModularMap, GlidesToAGainThatChangesAndToSilence) {
+TEST(ModularMap, RampsGainChangesAndMutes) {
   for (const int latency : {0, 3}) {
     TestGraph graph;
     TestModule& silent = graph.Add();
@@ -175,22 +175,22 @@ TEST(ModularMap, GlidesToAGainThatChangesAndToSilence) {
     silent.SetOwnLatency(latency);
     graph.HostIn().ConnectTo(&silent.In());
     silent.Out().ConnectTo(&graph.HostOut());
-    TModularConnection* wire = graph.HostIn().ConnectTo(&graph.HostOut());
+    TModularConnection* connection = graph.HostIn().ConnectTo(&graph.HostOut());
     graph.Process({8, 8, 8, 8});
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
-    wire->Gain = 0.5f;
+    connection->Gain = 0.5f;
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(8, 7, 6, 5)) << latency;
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(4));
-    wire->Muted = true;
+    connection->Muted = true;
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(4, 3, 2, 1)) << latency;
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(0));
-    wire->Muted = false;
+    connection->Muted = false;
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(0, 1, 2, 3)) << latency;
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(4));
   }
 }
 
-TEST(ModularMap, FadesInAWireThatComesWhileBlocksRun) {
+TEST(ModularMap, FadesInConnectionsMadeDuringPlayback) {
   TestGraph graph;
   TestModule& silent = graph.Add();
   silent.Work = [](TestModule&, std::uint32_t) {};
@@ -230,7 +230,7 @@ TEST(ModularMap, FadesFromOneDelayToAnother) {
   EXPECT_THAT(graph.Process({32, 32, 32, 32}), Each(32));
 }
 
-TEST(ModularMap, GlidesToWhatIsLeftOfAnInputThatLosesAWire) {
+TEST(ModularMap, FadesOutRemovedConnections) {
   for (const int latency : {0, 3}) {
     TestGraph graph;
     TestModule& copy = graph.Add();
@@ -263,7 +263,7 @@ TEST(ModularMap, GlidesToWhatIsLeftOfAnInputThatLosesAWire) {
   }
 }
 
-TEST(ModularMap, HearsALostWireAsItWasWhateverReadsItsSourceNow) {
+TEST(ModularMap, KeepsTheSourceOfAFadingConnectionIntact) {
   for (const bool beside : {false, true}) {
     TestGraph graph;
     graph.Map.SetThreadingEnabled(false);  // "mute" comes first
@@ -282,7 +282,7 @@ TEST(ModularMap, HearsALostWireAsItWasWhateverReadsItsSourceNow) {
   }
 }
 
-TEST(ModularMap, HearsTheLastOfAPortThatAnotherOneReplaces) {
+TEST(ModularMap, FadesOutAPortReplacedUnderItsIdentifier) {
   TestGraph graph;
   TestModule &copy = graph.Add(), &late = graph.Add();
   DelayBy(graph, late, 3);
@@ -296,7 +296,7 @@ TEST(ModularMap, HearsTheLastOfAPortThatAnotherOneReplaces) {
   EXPECT_THAT(graph.Process({16, 16, 16, 16}), ElementsAre(8, 6, 4, 2));
 }
 
-TEST(ModularMap, ChangesTheOrderOfModulesWithoutAGap) {
+TEST(ModularMap, SwapsModulesWithoutAGap) {
   TestGraph graph;
   TestModule &first = graph.Add(), &second = graph.Add();
   const auto chain = [&](TestModule& a, TestModule& b) {
@@ -312,7 +312,7 @@ TEST(ModularMap, ChangesTheOrderOfModulesWithoutAGap) {
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
 }
 
-TEST(ModularMap, HearsNothingOfWhatWasThereBeforeAnInputWasSwitchedOff) {
+TEST(ModularMap, DropsOldAudioOfADisabledInput) {
   TestGraph graph;
   TestModule& copy = graph.Add();
   graph.HostIn().ConnectTo(&copy.In());
@@ -325,7 +325,7 @@ TEST(ModularMap, HearsNothingOfWhatWasThereBeforeAnInputWasSwitchedOff) {
   }
 }
 
-TEST(ModularMap, MixesToTheSameSumHoweverItWasWired) {
+TEST(ModularMap, SumsIndependentlyOfConnectionOrder) {
   std::array<std::size_t, 3> order{0, 1, 2};
   do {
     TestGraph graph;
@@ -354,7 +354,7 @@ TEST(ModularMap, NeverReplaysThePreviousBlock) {
 }
 
 /// Two graphs alike, but for the memory: in one each port has its own. Wires come, go and change between blocks.
-TEST(ModularMap, SoundsTheSameWherePortsShareMemory) {
+TEST(ModularMap, GivesTheSameResultWithSharedBuffers) {
   TestGraph shared, separate;
   std::mt19937 random(1);
   std::vector<TestModule*> modules[2];
@@ -383,10 +383,10 @@ TEST(ModularMap, SoundsTheSameWherePortsShareMemory) {
       const auto& all = modules[graph == &separate];
       TModularIO& from = a < 0 ? graph->HostIn() : all[a]->Out(port % 2);
       TModularIO& to = b == 30 ? graph->HostOut() : all[b]->In(port / 2);
-      if (TModularConnection* wire = from.FindConnection(&to)) {
+      if (TModularConnection* connection = from.FindConnection(&to)) {
         from.Disconnect(&to);
-      } else if ((wire = from.ConnectTo(&to))) {
-        wire->Gain = gain;
+      } else if ((connection = from.ConnectTo(&to))) {
+        connection->Gain = gain;
       }
     }
     ASSERT_EQ(shared.Process(Ramp(static_cast<float>(block), 64)),
@@ -395,7 +395,7 @@ TEST(ModularMap, SoundsTheSameWherePortsShareMemory) {
   }
 }
 
-TEST(ModularMap, KeepsFromOthersWhatAModuleDoesToItsInputs) {
+TEST(ModularMap, HidesInputChangesFromOtherModules) {
   TestGraph graph;
   TestModule& source = graph.Add();
   graph.HostIn().ConnectTo(&source.In());
@@ -452,7 +452,7 @@ TEST(ModularMap, StartsADelayedConnectionSilent) {
   EXPECT_THAT(graph.Process(Ramp(31, 10)), ElementsAre(0, 0, 0, 0, 0, 0, 0, 31, 32, 33));
 }
 
-TEST(ModularMap, DelaysEachConnectionOfAnOutputByItsOwnTime) {
+TEST(ModularMap, DelaysEachConnectionOfAnOutputSeparately) {
   // One source, heard directly and beside modules of every latency; blocks of all sizes, which change on the way.
   TestGraph graph(32);
   constexpr std::array latencies{1, 30, 64, 200, 1000};
@@ -516,7 +516,7 @@ TEST(ModularMap, RestoresADamagedGraphWithoutItsCycle) {
   EXPECT_TRUE(second.Out().IsConnectedTo(&graph.HostOut()));
 }
 
-TEST(ModularMap, RestoresThePairOfOneTypeWhenIdentifiersRepeat) {
+TEST(ModularMap, MatchesPortTypesWhenIdentifiersRepeat) {
   TestGraph graph;
   TestModule& source = graph.Add(u"Source", 0, 1);
   TestModule& target = graph.Add(u"Target", 1, 0);
@@ -529,7 +529,7 @@ TEST(ModularMap, RestoresThePairOfOneTypeWhenIdentifiersRepeat) {
   EXPECT_EQ(graph.Map.Connections[0]->Input->IOType, PortType::Event);
 }
 
-TEST(ModularMap, MeasuresOnlyWhenAsked) {
+TEST(ModularMap, MeasuresOnlyWhenEnabled) {
   TestGraph graph(441);
   TestModule& module = graph.Add();
   module.Work = [](TestModule&, std::uint32_t) {
@@ -554,7 +554,7 @@ TEST(ModularMap, MeasuresOnlyWhenAsked) {
   EXPECT_EQ(graph.Map.CPUTotal, 0);
 }
 
-TEST(PerformanceItem, CutsALongStretchAtThePeriod) {
+TEST(PerformanceItem, SplitsALongMeasurementAtThePeriod) {
   TPerformanceItem item(u"Item", 100);
   EXPECT_EQ(item.GetValue(), 0);
   item.Add(0.03);

@@ -76,12 +76,12 @@ TEST(RealTime, LongerDelaysAllocateNothingInTheNextBlock) {
     late.SetOwnLatency(5000 * edit);
     graph.HostIn().ConnectTo(&late.In());
     late.Out().ConnectTo(&static_cast<TestModule&>(*graph.Map.Modules[8]).In());
-    EXPECT_EQ(CountAllocations(block), 0u) << "a new wire";
+    EXPECT_EQ(CountAllocations(block), 0u) << "a new connection";
     late.SetOwnLatency(8000 * edit);
     graph.Map.ModuleChanged();
     EXPECT_EQ(CountAllocations(block), 0u) << "a module that became later";
     graph.HostIn().DisconnectAt(0);
-    EXPECT_EQ(CountAllocations(block), 0u) << "a wire less";
+    EXPECT_EQ(CountAllocations(block), 0u) << "a connection less";
   }
 }
 
@@ -181,7 +181,7 @@ TEST(RealTime, KeepsManySmallModulesOnOneThread) {
   EXPECT_EQ(quietBlocks, 10);
 }
 
-TEST(RealTime, HandsModulesOverOnceTheyTakeLong) {
+TEST(RealTime, MovesSlowModulesToWorkers) {
   if (std::thread::hardware_concurrency() < 2) GTEST_SKIP() << "there is nobody to hand them to";
   TestGraph graph;
   const auto caller = std::this_thread::get_id();
@@ -200,7 +200,7 @@ TEST(RealTime, HandsModulesOverOnceTheyTakeLong) {
   EXPECT_GT(elsewhere, 0);
 }
 
-TEST(RealTime, CarriesTheExceptionOfAWorkerToTheCaller) {
+TEST(RealTime, RethrowsWorkerExceptionsInTheCaller) {
   TestGraph graph;
   std::atomic<int> running{0};
   bool fail = true;

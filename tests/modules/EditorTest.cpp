@@ -63,7 +63,7 @@ class EditorTest : public testing::Displayed<testing::CocoaTest> {
 class Editor : public EditorTest, public ::testing::WithParamInterface<EditorCase> {};
 using InstalledEditors = EditorTest;
 
-TEST_P(Editor, AppearsWhole) {
+TEST_P(Editor, OpensAtFullSize) {
   const EditorCase& expected = GetParam();
   const EditorPlace place(app_);
 
@@ -95,7 +95,7 @@ TEST_P(Editor, AppearsWhole) {
   EXPECT_TRUE(host_.Failures.empty());
 }
 
-TEST_F(InstalledEditors, GiveWayToEachOther) {
+TEST_F(InstalledEditors, ReplaceEachOther) {
   testing::TestWindow window(app_, {20, 20, 1220, 720});
   window.Show();
   const auto load = [&](std::int32_t kind, const char16_t* path) {
@@ -144,7 +144,7 @@ class ProbeEditor : public EditorTest {
   PluginRef<vst3::IComponentHandler> hostOfProbe_;
 };
 
-TEST_F(ProbeEditor, LosesItsMenuWithItsPlugin) {
+TEST_F(ProbeEditor, ClosesItsMenuWithItsPlugin) {
   const vst3::ParamID level = Vst3Probe::Level;
   auto* anyView = reinterpret_cast<vst3::IPlugView*>(this);
   const PluginRef<vst3::IContextMenu> menu(
@@ -159,7 +159,7 @@ TEST_F(ProbeEditor, LosesItsMenuWithItsPlugin) {
   EXPECT_FALSE(plugin_);
 }
 
-TEST_F(ProbeEditor, LeavesAPluginAloneThatIsRemovedFromInsideACall) {
+TEST_F(ProbeEditor, MakesNoCallsToAPluginRemovedInItsOwnCallback) {
   struct Handler : HostObject<vst3::ITimerHandler> {
     std::function<void()> Then;
     void onTimer() override { Then(); }
@@ -174,7 +174,7 @@ TEST_F(ProbeEditor, LeavesAPluginAloneThatIsRemovedFromInsideACall) {
   EXPECT_TRUE(probe_->Calls.empty());  // it is still in its handler
 }
 
-TEST_F(EditorTest, GetsKeysAndTheWheelFromItsModule) {
+TEST_F(EditorTest, ReceivesKeysAndWheelFromItsModule) {
   const String path = ToUtf16(TestPluginsDir() + "/Vst2Probe.so");
   const LibraryHandle library = LoadLibrary(path);
   Vst2Probe& probe = *Entry<GetVst2Probe>(library, "GetProbe")();
@@ -212,7 +212,7 @@ TEST_F(EditorTest, GetsKeysAndTheWheelFromItsModule) {
   FreeLibrary(library);
 }
 
-TEST_F(EditorTest, AgreesOnASizeWithItsHost) {
+TEST_F(EditorTest, NegotiatesItsSizeWithTheHost) {
   testing::TestWindow window(app_, {20, 20, 820, 420});
   window.Show();
   TGenericPlugin plugin(&host_, MakePluginRecord(PluginKind::AudioUnitEffect, u"Level", u""), THostSettings(),
@@ -229,7 +229,7 @@ TEST_F(EditorTest, AgreesOnASizeWithItsHost) {
 }
 
 /// Inside a view of the owner, as the module shows it there.
-TEST_P(Editor, FollowsItsModule) {
+TEST_P(Editor, OpensInsideAView) {
   const EditorCase& expected = GetParam();
   const EditorPlace place(app_);
 

@@ -25,7 +25,7 @@ class GenericPlugin : public testing::Test {
   test::RecordingOwner host_;
 };
 
-TEST_F(GenericPlugin, ReadsWhatThePluginSaysOfItself) {
+TEST_F(GenericPlugin, ReadsThePropertiesOfThePlugin) {
   const auto plugin = Load(u"Level");
   ASSERT_TRUE(plugin->Valid);
   EXPECT_EQ(plugin->DisplayName, u"Level");
@@ -42,7 +42,7 @@ TEST_F(GenericPlugin, ReadsWhatThePluginSaysOfItself) {
   EXPECT_EQ(host_.LatencyChanges, 0);
 }
 
-TEST_F(GenericPlugin, ProcessesAndKeepsItsState) {
+TEST_F(GenericPlugin, ProcessesAndRestoresItsState) {
   const auto plugin = Load(u"Level");
   plugin->SetParamValue(0, 0.25f, false, true);
   EXPECT_THAT(host_.Params, ElementsAre(Pair(0, 0.25f)));

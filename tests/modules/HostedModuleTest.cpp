@@ -37,7 +37,7 @@ class HostedModule : public testing::Test {
   }
 };
 
-TEST_F(HostedModule, StaysAlignedWithAPlainWireBesideIt) {
+TEST_F(HostedModule, StaysAlignedWithADirectConnection) {
   // The plug-in tells its latency only after its first block, and tells nobody that it changed.
   ASSERT_TRUE(AddLimiter());
   graph_.HostIn().ConnectTo(&graph_.HostOut());
@@ -56,7 +56,7 @@ TEST_F(HostedModule, StaysAlignedWithAPlainWireBesideIt) {
   EXPECT_EQ(graph_.Map.OutputLatency(), 480);
 }
 
-TEST_F(HostedModule, HearsNothingOfModulesThatComeAndGo) {
+TEST_F(HostedModule, IsUnaffectedByAddedAndRemovedModules) {
   const auto render = [this](bool edit) {
     std::vector<float> heard;
     for (int block = 0; block < 40; ++block) {

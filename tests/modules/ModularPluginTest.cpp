@@ -102,7 +102,7 @@ TEST_F(ModularPluginTest, IsSilentWhileThePluginIsSuspended) {
   EXPECT_THAT(block(), Each(16)) << "switched off, it lets everything pass";
 }
 
-TEST_F(ModularPluginTest, KeepsWhatIsNoNumberFromOtherModules) {
+TEST_F(ModularPluginTest, ReplacesNonFiniteSamplesWithSilence) {
   AddEffect("Gain");
   EXPECT_EQ(Render(std::nanf("")), 0);
   EXPECT_EQ(Render(-HUGE_VALF), 0);
@@ -123,7 +123,7 @@ TEST_F(ModularPluginTest, FollowsTheLatencyOfThePlugin) {
   EXPECT_FLOAT_EQ(heard[0], 0);
 }
 
-TEST_F(ModularPluginTest, TakesAnAutomatedLatencyWithoutMemoryForEachChange) {
+TEST_F(ModularPluginTest, AutomatesTheLatencyWithoutAllocating) {
   TModularPlugin& gain = AddEffect("Gain");
   MainQueue::SetMainThread();
   std::size_t allocations = 0;
@@ -139,12 +139,12 @@ TEST_F(ModularPluginTest, TakesAnAutomatedLatencyWithoutMemoryForEachChange) {
   EXPECT_EQ(gain.OwnLatency, 1000);
 }
 
-TEST_F(ModularPluginTest, PlaysNotesUntilTheirWireGoes) {
+TEST_F(ModularPluginTest, EndsNotesWhenTheirConnectionIsMutedOrRemoved) {
   TModularPlugin& tone = Add("Tone", 3);
   TestModule& keys = Graph.Add(u"Keys", 0, 0);
   keys.AddIO(CreateModularEventIO(&keys, u"Out", false));
   ASSERT_NE(tone.VoiceInput(), nullptr);
-  TModularConnection* wire = keys.Out().ConnectTo(tone.VoiceInput());
+  TModularConnection* connection = keys.Out().ConnectTo(tone.VoiceInput());
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   std::uint8_t velocity = 0;
   keys.Work = [&](TestModule& self, std::uint32_t) {
@@ -155,10 +155,10 @@ TEST_F(ModularPluginTest, PlaysNotesUntilTheirWireGoes) {
   velocity = 100;
   Peak();
   EXPECT_GT(Peak(), 0.1f);
-  wire->Muted = true;
+  connection->Muted = true;
   for (int block = 0; block < 20; ++block) Peak();
   EXPECT_EQ(Peak(), 0);
-  wire->Muted = false;
+  connection->Muted = false;
   velocity = 100;
   Peak();
   EXPECT_GT(Peak(), 0.1f);
@@ -173,7 +173,7 @@ TEST_F(ModularPluginTest, PlaysNotesUntilTheirWireGoes) {
   EXPECT_EQ(Peak(), 0) << "outside the key range";
 }
 
-TEST_F(ModularPluginTest, EndsOnlyTheNotesOfTheWireThatGoes) {
+TEST_F(ModularPluginTest, EndsOnlyTheNotesOfTheRemovedConnection) {
   TModularPlugin& tone = Add("Tone", 3);
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   const auto add = [&](std::uint8_t key) -> TestModule& {
@@ -200,7 +200,7 @@ TEST_F(ModularPluginTest, EndsOnlyTheNotesOfTheWireThatGoes) {
   EXPECT_EQ(Peak(), 0) << "the pedal went up, too";
 }
 
-TEST_F(ModularPluginTest, MovesParametersThroughPorts) {
+TEST_F(ModularPluginTest, SetsParametersThroughPorts) {
   TModularPlugin& gain = AddEffect("Gain");
   gain.EnablePotentialIO(Potential(gain, true, 1), true, true);
   gain.EnablePotentialIO(Potential(gain, true, 0), true, true);
@@ -344,11 +344,11 @@ TEST_F(ModularPluginTest, FollowsTheBusesOfThePlugin) {
     MainQueue::RunQueued();
     EXPECT_EQ(gain.AllInputs.size(), count);
     EXPECT_EQ(gain.AllInputs[0]->ID, main);
-    EXPECT_FLOAT_EQ(Render(), 1) << "its wire is still there";
+    EXPECT_FLOAT_EQ(Render(), 1) << "its connection is still there";
   }
 }
 
-TEST_F(ModularPluginTest, OffersNoPortThatIsGone) {
+TEST_F(ModularPluginTest, OffersNoDeletedPorts) {
   TModularPlugin& gain = Add("Gain");
   const auto changeBuses = [&](auto change) {
     change(*gain.Plugin());
@@ -385,7 +385,7 @@ TEST_F(ModularPluginTest, SilencesAPluginThatFails) {
   }
 }
 
-TEST_F(ModularPluginTest, KeepsWhatWasSetInAPluginThatFailsLater) {
+TEST_F(ModularPluginTest, SavesTheSettingsOfACrashedPlugin) {
   for (const bool givesState : {true, false}) {
     TModularPlugin& faulty = AddEffect("Faulty");
     faulty.UpdatePluginState();
@@ -442,7 +442,7 @@ TEST_F(ModularPluginTest, SilencesAPluginThatFailsBetweenBlocks) {
   }
 }
 
-TEST_F(ModularPluginTest, KeepsAModuleWhoseStateFails) {
+TEST_F(ModularPluginTest, KeepsAModuleThatCrashesOnItsState) {
   const Fault fault("load:write");
   TModularPlugin& faulty = Add("Faulty", 2, {.States = {ShareBytes(std::vector<std::byte>(4))}});
   EXPECT_TRUE(faulty.Loaded());
@@ -450,7 +450,7 @@ TEST_F(ModularPluginTest, KeepsAModuleWhoseStateFails) {
   Render();
 }
 
-TEST_F(ModularPluginTest, LeavesNothingWhenThePluginIsMissing) {
+TEST_F(ModularPluginTest, AddsNoModuleForAMissingPlugin) {
   EXPECT_THROW(Add("Missing"), std::runtime_error);
   EXPECT_TRUE(Graph.Map.Modules.empty());
 }
@@ -469,7 +469,7 @@ TEST_F(ModularPluginTest, SavesAndLoadsPresets) {
   EXPECT_EQ(gain.GetPresetCount(), 0);
 }
 
-TEST_F(ModularPluginTest, OffersThePresetsOfItsPluginBehindThePrograms) {
+TEST_F(ModularPluginTest, ListsPresetFilesAfterThePrograms) {
   const HomeFolder home;
   TOVPathManager paths(home.File(u""));
   TPathManagerWrapper manager(paths.Interface());
@@ -515,7 +515,7 @@ TEST_F(ModularPluginTest, OffersThePresetsOfItsPluginBehindThePrograms) {
   Graph.Map.PathManager = nullptr;
 }
 
-TEST_F(ModularPluginTest, StepsPastPresetsThatHaveNoNameOrDoNotLoad) {
+TEST_F(ModularPluginTest, SkipsPresetsThatHaveNoNameOrDoNotLoad) {
   const HomeFolder home;
   TOVPathManager paths(home.File(u""));
   TPathManagerWrapper manager(paths.Interface());
@@ -553,7 +553,7 @@ TEST_F(ModularPluginTest, ConvertsMusicalTime) {
   EXPECT_EQ(gain.ChannelSample.SamplesPerTick, 229.6875f);
 }
 
-TEST_F(ModularPluginTest, GivesItsSampleToThePlugin) {
+TEST_F(ModularPluginTest, PassesItsSampleToThePlugin) {
   const TemporaryFolder folder;
   TWAVSample level(1, sfFloat, 1000);
   std::ranges::fill(level.EditFloats(), 0.5f);
@@ -569,7 +569,7 @@ TEST_F(ModularPluginTest, GivesItsSampleToThePlugin) {
   EXPECT_FALSE(isLevel());
   EXPECT_TRUE(tone.LoadSampleFile(folder.File(u"level.wav")));
   EXPECT_TRUE(isLevel());
-  tone.TakeSampleFile(folder.File(u"missing.wav"));
+  tone.LoadChosenSample(folder.File(u"missing.wav"));
   EXPECT_EQ(Owner.Messages, std::vector<String>{u"Failed to load|" + folder.File(u"missing.wav")});
   EXPECT_TRUE(isLevel());
 
@@ -608,7 +608,7 @@ TEST_F(ModularPluginTest, OffersAMenuForParameters) {
   EXPECT_EQ(gain.FindParamPort(true, 0), nullptr);
 }
 
-TEST_F(ModularPluginTest, ChangesWhileItPlays) {
+TEST_F(ModularPluginTest, AcceptsEditsDuringPlayback) {
   TModularPlugin& gain = AddEffect("Gain");
   TModularPlugin& tone = Add("Tone", 3);
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
@@ -632,7 +632,7 @@ TEST_F(ModularPluginTest, ChangesWhileItPlays) {
   }
 }
 
-TEST_F(ModularPluginTest, AnswersThreadsOfThePluginWhileItPlays) {
+TEST_F(ModularPluginTest, ServesPluginThreadsDuringPlayback) {
   MainQueue::SetMainThread();
   TModularPlugin& tone = Add("Tone", 3);
   TModularPlugin& player = Add("Tone", 3);
@@ -704,7 +704,7 @@ TEST_F(ModularPluginTest, PlaysNotesWithoutAllocating) {
   EXPECT_GT(Peak(), 0.1f);
 }
 
-TEST_F(ModularPluginTest, LetsNotesFadeWhoseModuleIsGone) {
+TEST_F(ModularPluginTest, KeepsReleasingNotesOfRemovedModules) {
   TModularPlugin& tone = Add("Tone", 3);
   tone.SetParamValue(1, 0, 1);  // a long release
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
@@ -722,7 +722,7 @@ TEST_F(ModularPluginTest, LetsNotesFadeWhoseModuleIsGone) {
   }
 }
 
-TEST_F(ModularPluginTest, EndsTheNotesThatACrashedModuleSent) {
+TEST_F(ModularPluginTest, EndsNotesSentByACrashedModule) {
   TModularPlugin& player = Add("Tone", 3);
   TModularPlugin& tone = Add("Tone", 3);
   player.SetParamValue(2, 0, 1);  // it repeats its notes

@@ -24,7 +24,7 @@ class ModuleEditor : public testing::Test {
   TModularPlugin* module_ = nullptr;
 };
 
-TEST_F(ModuleEditor, ComesBackWhereItWasClosed) {
+TEST_F(ModuleEditor, ReopensWhereItWasClosed) {
   EXPECT_EQ(module_->FormCallback().GetEditorSheet(), 0);
   module_->FormCallback().SetEditorSheet(2);
   module_->ShowEditor(EditorMode::Toggle, 0, {.Anchor = 7});
@@ -51,9 +51,9 @@ TEST_F(ModuleEditor, ComesBackWhereItWasClosed) {
   EXPECT_FALSE(module_->Plugin()->Editor->IsOpen);
 }
 
-TEST_F(ModuleEditor, SaysThatAPluginIsMissing) {
+TEST_F(ModuleEditor, ShowsThatAPluginIsMissing) {
   auto missing = std::make_unique<TModularPlugin>(&graph_.Map, owner_, 50);
-  missing->StandIn(u"Lost", {});
+  missing->LoadPlaceholder(u"Lost", {});
   TPluginFormCallbackIntf& module = missing->FormCallback();
   missing->ShowEditor(EditorMode::Show);
   ASSERT_TRUE(FakeWindow::Last && FakeWindow::Last->Visible);
@@ -63,7 +63,7 @@ TEST_F(ModuleEditor, SaysThatAPluginIsMissing) {
   EXPECT_FALSE(FakeWindow::Last);
 }
 
-TEST_F(ModuleEditor, HasAFixedSizeUnlessThePluginSaysOtherwise) {
+TEST_F(ModuleEditor, HasAFixedSizeByDefault) {
   module_->ShowEditor(EditorMode::Show);
   EXPECT_EQ(module_->FormCallback().EditorSizeLimits().MinWidth, 300);
   EXPECT_EQ(module_->FormCallback().EditorSizeLimits().MaxHeight, 200);
@@ -80,7 +80,7 @@ TEST_F(ModuleEditor, MovesIntoTheVisibleArea) {
   EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{0, 20, 250, 220})) << "cut: it is wider than the area";
 }
 
-TEST_F(ModuleEditor, HandsOnKeysAlsoWithoutItsWindow) {
+TEST_F(ModuleEditor, ForwardsKeysWithoutAWindow) {
   owner_.Host.WindowRequest = [](std::int64_t request, std::int64_t, std::int64_t) {
     return std::optional<std::int64_t>(request == HostRequest::ForwardKey);
   };
@@ -88,7 +88,7 @@ TEST_F(ModuleEditor, HandsOnKeysAlsoWithoutItsWindow) {
   EXPECT_EQ(module_->Plugin()->HostObject().HandleMessage(0, HostRequest::ForwardKey, key, 0), 1);
 }
 
-TEST_F(ModuleEditor, StepsThroughThePresetsInARing) {
+TEST_F(ModuleEditor, WrapsAroundThePresets) {
   module_->ShowEditor(EditorMode::Show);
   EXPECT_FALSE(FakeWindow::Last->Callback->HasPresets(true));
   FakeWindow::Last->Callback->StepPreset(1);

@@ -20,7 +20,7 @@ class RenameDialog : public DialogTest {};
 
 }  // namespace
 
-TEST_F(RenameDialog, GivesAPluginTheNameAndColour) {
+TEST_F(RenameDialog, ReturnsNameAndColourToThePlugin) {
   Plug plug;
   test::HostedPlugin hosted(plug);
   TVanticPlugHost* host = hosted.Module.HostOfHosted;

@@ -106,7 +106,7 @@ TEST(VanticPlugin, PlaysNotesAndEndsTheirVoices) {
   EXPECT_EQ(voices, 0);
 }
 
-TEST(VanticPlugin, NamesItsPortsAndSwitchesOnWhatThePluginAsksFor) {
+TEST(VanticPlugin, NamesPortsAndEnablesTheDefaultOnes) {
   ProbePlug probe(PlugFlag::TakesVoices, 2);
   HostedPlugin hosted(probe);
   TVanticPlugin& plugin = *hosted.Plugin;
@@ -128,7 +128,7 @@ TEST(VanticPlugin, NamesItsPortsAndSwitchesOnWhatThePluginAsksFor) {
   EXPECT_TRUE(plugin.Outputs.Buses[1].ActiveByDefault);
 }
 
-TEST(VanticPlugin, SwitchesExtraBusesOnUpToTheMaximum) {
+TEST(VanticPlugin, EnablesExtraBusesUpToTheMaximum) {
   ProbePlug probe(0);
   HostedPlugin hosted(probe);
   TVanticPlugin& plugin = *hosted.Plugin;
@@ -142,7 +142,7 @@ TEST(VanticPlugin, SwitchesExtraBusesOnUpToTheMaximum) {
   EXPECT_EQ(plugin.Outputs.Count(), own + plugin.Outputs.MaxExtra - 1);
 }
 
-TEST(VanticPlugin, RefusesHybrids) {
+TEST(VanticPlugin, RejectsHybrids) {
   ProbePlug probe(PlugFlag::Hybrid);
   HostedPlugin hosted(probe);
   EXPECT_FALSE(hosted.Plugin->Valid);
@@ -165,7 +165,7 @@ TEST(VanticPlugin, ScalesParametersBothWays) {
   EXPECT_EQ(plugin.GetParamDisplayFor(0, 0.9f), u"9");
 }
 
-TEST(VanticPlugin, KnowsPluginsThatCountTo65536) {
+TEST(VanticPlugin, SupportsTheNarrowParameterScale) {
   ProbePlug probe(0);
   probe.WideScale = false;
   HostedPlugin hosted(probe);
@@ -191,7 +191,7 @@ TEST(VanticPlugin, RemembersWhichParametersAreFloats) {
   EXPECT_NE(report(), 0.75f);
 }
 
-TEST(VanticPlugin, GivesPlainNotesTheirLevels) {
+TEST(VanticPlugin, ComputesTheLevelsOfPlainNotes) {
   ProbePlug probe(PlugFlag::TakesVoices | PlugFlag::FloatVoiceLevels);
   HostedPlugin hosted(probe);
   TVanticPlugin& plugin = *hosted.Plugin;
@@ -240,7 +240,7 @@ TEST(VanticPlugin, HoldsReleasedNotesWhileAPedalIsDown) {
   EXPECT_THAT(probe.TakeCalls(), ElementsAre("kill 4", "kill 3", "kill 2", "kill 1"));
 }
 
-TEST(VanticPlugin, EndsOutputVoicesThatNobodyHears) {
+TEST(VanticPlugin, EndsOutputVoicesWithoutListeners) {
   ProbePlug probe(0, 1);
   HostedPlugin hosted(probe);
   TVanticPlugin& plugin = *hosted.Plugin;
@@ -273,7 +273,7 @@ TEST(VanticPlugin, EndsOutputVoicesThatNobodyHears) {
   EXPECT_EQ(hosted.Host.VoiceReleases, 1);
 }
 
-TEST(VanticPlugin, LeavesWindowsToTheMainThread) {
+TEST(VanticPlugin, ResizesEditorsOnTheMainThread) {
   MainQueue::SetMainThread();
   HostedPlugin gain("Gain");
   TVanticPlugHost& host = gain.Plugin->HostObject();
@@ -285,7 +285,7 @@ TEST(VanticPlugin, LeavesWindowsToTheMainThread) {
   EXPECT_EQ(gain.Host.EditorResizes, 2);
 }
 
-TEST(VanticPlugin, PassesItsNotesOnThroughVoiceOutputs) {
+TEST(VanticPlugin, SendsNotesThroughVoiceOutputs) {
   HostedPlugin tone("Tone", 3);
   tone.Plugin->SetParamValue(2, 1, false, false);
   tone.Plugin->NoteOn({.Key = 69, .Pitch = 69, .Velocity = 64, .Channel = 3});
@@ -297,7 +297,7 @@ TEST(VanticPlugin, PassesItsNotesOnThroughVoiceOutputs) {
   EXPECT_EQ(tone.Host.VoiceReleases, 1);
 }
 
-TEST(VanticPlugin, AnswersTheRequestsOfItsPlugin) {
+TEST(VanticPlugin, HandlesTheRequestsOfItsPlugin) {
   ProbePlug probe(0);
   HostedPlugin hosted(probe);
   TVanticPlugin& plugin = *hosted.Plugin;
@@ -339,7 +339,7 @@ TEST(VanticPlugin, AnswersTheRequestsOfItsPlugin) {
   EXPECT_TRUE(hosted.Host.Failures.empty());
 }
 
-TEST_F(ParamMenu, RunsTheLineThatIsChosen) {
+TEST_F(ParamMenu, RunsTheChosenCommand) {
   ProbePlug probe(0);
   HostedPlugin hosted(probe);
   MainQueue::Queue([this] {
@@ -355,7 +355,7 @@ TEST_F(ParamMenu, RunsTheLineThatIsChosen) {
   EXPECT_EQ(hosted.Host.MenuCommands.size(), 1u) << "a parameter without a menu";
 }
 
-TEST(VanticPlugin, PassesRequestsOnToItsModuleOrTheRealHost) {
+TEST(VanticPlugin, ForwardsRequestsToTheModuleOrTheRealHost) {
   ProbePlug probe(0);
   HostedPlugin hosted(probe);
   test::RecordingModule& module = hosted.Module;
@@ -413,7 +413,7 @@ TEST(VanticPlugin, PassesRequestsOnToItsModuleOrTheRealHost) {
   }
 }
 
-TEST(VanticPlugin, LoadsStateFilesOfItsOwnKindOnly) {
+TEST(VanticPlugin, LoadsOnlyStateFilesOfTheSamePlugin) {
   const TemporaryFolder folder;
   HostedPlugin gain("Gain"), tone("Tone", 3);
   gain.Plugin->SetParamValue(0, 0.75f, false, false);
@@ -434,7 +434,7 @@ class FaultyPlugin : public ::testing::TestWithParam<const char*> {
   void TearDown() override { ::unsetenv("MESHLO_TEST_FAULT"); }
 };
 
-TEST_P(FaultyPlugin, NeverTakesItsHostDownOrKeepsItsLocks) {
+TEST_P(FaultyPlugin, NeitherCrashesTheHostNorKeepsItsLocks) {
   for (const char* fault : {"write", "throw", "divide", "instruction", "write locked"}) {
     ::setenv("MESHLO_TEST_FAULT", (std::string(GetParam()) + ":" + fault).c_str(), 1);
     HostedPlugin faulty("Faulty");

@@ -108,7 +108,7 @@ TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
   EXPECT_EQ(plugin->GetParamValue(0), 0);
 }
 
-TEST_F(Wrapper, KeepsTimeWhileTheSongPlays) {
+TEST_F(Wrapper, ReportsTheSongPosition) {
   const auto plugin = Host(0);
   plugin->SetActive(true);
   module_.Real.Position = 44100;
@@ -143,7 +143,7 @@ TEST_F(Wrapper, KeepsTimeWhileTheSongPlays) {
 }
 
 /// Of a multiple of 8 frames, and equal ones where that goes.
-TEST_F(Wrapper, HandsLongBlocksOverInPieces) {
+TEST_F(Wrapper, SplitsLongBlocks) {
   const auto plugin = Host(0);
   plugin->SetActive(true);
   plugin->SetParamValue(0, 1, false, false);
@@ -160,13 +160,13 @@ TEST_F(Wrapper, HandsLongBlocksOverInPieces) {
   }
 }
 
-TEST_F(Wrapper, SaysWhyAPluginDoesNotLoad) {
+TEST_F(Wrapper, ReportsWhyAPluginDoesNotLoad) {
   module_.Messages.clear();
   TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Lost", u"/no/Lost.so"), THostSettings(), module_);
   EXPECT_THAT(module_.Messages, testing::ElementsAre(testing::HasSubstr("/no/Lost.so: cannot open")));
 }
 
-TEST_F(Wrapper, TurnsTheHostsPitchIntoPitchBend) {
+TEST_F(Wrapper, ConvertsPitchToPitchBend) {
   const auto plugin = Host(4);
   plugin->SetActive(true);
   std::vector<float> buffer(2 * 64);
@@ -181,7 +181,7 @@ TEST_F(Wrapper, TurnsTheHostsPitchIntoPitchBend) {
   EXPECT_THAT(positions, testing::ElementsAre(0x2000, 0x2FFF, 1));
 }
 
-TEST_F(Wrapper, LoadsThePluginThatAStateNames) {
+TEST_F(Wrapper, LoadsThePluginNamedInAState) {
   TPluginRecord record = MakePluginRecord(0, u"Probe", probePath_);
   record.SubPluginId = 0x41424344;  // one of a shell
   record.Flags = PluginRecordFlag::SubPlugin;
@@ -200,14 +200,14 @@ TEST_F(Wrapper, LoadsThePluginThatAStateNames) {
   EXPECT_EQ(level, vst2::kVstProcessLevelOffline);
 }
 
-TEST_F(Wrapper, KnowsALatencyThatThePluginTellsOnlyOnceItProcesses) {
+TEST_F(Wrapper, DetectsALatencyReportedOnlyWhileProcessing) {
   const auto plugin = TVanticPlugin::CreateVanticPlugin(
       &host_, MakePluginRecord(0, u"ZaMaximX2", u"/usr/lib/vst/ZaMaximX2-vst.so"), THostSettings(), module_);
   ASSERT_TRUE(plugin);
   EXPECT_EQ(plugin->Latency, 480);
 }
 
-TEST_F(Wrapper, FollowsALatencyThatChangesWithoutNotice) {
+TEST_F(Wrapper, DetectsLatencyChangesWithoutNotification) {
   const auto plugin = Host(0);
   plugin->SetActive(true);
   std::vector<float> buffer(2 * 64);
@@ -220,7 +220,7 @@ TEST_F(Wrapper, FollowsALatencyThatChangesWithoutNotice) {
   EXPECT_EQ(host_.LatencyChanges, 1);
 }
 
-TEST_F(Wrapper, CatchesACrashWhereItHappensWhicheverLibrariesCameAndWent) {
+TEST_F(Wrapper, CatchesCrashesAfterAnotherWrapperWasUnloaded) {
   auto effect = Host(0);
   auto generator = Host(4);
   probe_->Chunks = true;
@@ -246,7 +246,7 @@ TEST_F(Wrapper, CatchesACrashWhereItHappensWhicheverLibrariesCameAndWent) {
   ::unsetenv("MESHLO_TEST_FAULT");
 }
 
-TEST_F(Wrapper, PlaysVoicesWhereTheirModuleTransposesThem) {
+TEST_F(Wrapper, TransposesVoicesByTheRootNote) {
   struct : TVoiceCallbackIf {
     TVoiceParams Params{{0, 1, 6000, {}}, {0, 1, 0, {}}};
     const TVoiceParams* GetParams(bool) override { return &Params; }
@@ -262,7 +262,7 @@ TEST_F(Wrapper, PlaysVoicesWhereTheirModuleTransposesThem) {
   EXPECT_EQ(probe_->Events[0].midiData[1], 72);
 }
 
-TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {
+TEST_F(Wrapper, ConnectsExtraBusesOnlyToTheirOwnPorts) {
   const auto plugin = Host(0);  // with two stereo inputs and outputs
   plugin->SetActive(true);
   plugin->SetParamValue(0, 1, false, false);
@@ -282,7 +282,7 @@ TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {
   EXPECT_EQ(buffers[7][0], 0.25f);
 }
 
-TEST_F(Wrapper, GivesPluginsThatAreCarelessWithBuffersRoom) {
+TEST_F(Wrapper, ToleratesBufferOverruns) {
   probe_->OverrunsBuffers = true;
   const auto plugin = Host(0);
   plugin->SetBlockSize(61);
@@ -297,7 +297,7 @@ TEST_F(Wrapper, GivesPluginsThatAreCarelessWithBuffersRoom) {
   }
 }
 
-TEST_F(Wrapper, LetsInstrumentsHearTheirMainInput) {
+TEST_F(Wrapper, PassesTheMainInputToInstruments) {
   const auto plugin = Host(4);
   plugin->SetActive(true);
   plugin->SetParamValue(0, 1, false, false);
@@ -308,7 +308,7 @@ TEST_F(Wrapper, LetsInstrumentsHearTheirMainInput) {
   EXPECT_EQ(heard, source);
 }
 
-TEST_F(WrappedVst3, ServesEffectsAndInstrumentsThatComeAndGo) {
+TEST_F(WrappedVst3, LoadsAnEffectAfterAnInstrumentWasUnloaded) {
   const auto load = [this](std::int32_t kind) {
     const TPluginRecord record = MakePluginRecord(kind, u"Probe", vst3Path_);
     return TVanticPlugin::CreateVanticPlugin(&host_, record, THostSettings(), module_);
@@ -317,7 +317,7 @@ TEST_F(WrappedVst3, ServesEffectsAndInstrumentsThatComeAndGo) {
   EXPECT_TRUE(load(PluginKind::Vst3Effect));
 }
 
-TEST_F(WrappedVst3, TurnsASideChainOnWithTheInputForIt) {
+TEST_F(WrappedVst3, EnablesTheSideChainWithItsInput) {
   plugin_->SetActive(true);
   std::array<std::array<float, 2 * 64>, 7> buffers{};
   buffers[0].fill(0.25f);
@@ -352,7 +352,7 @@ TEST_F(Wrapper, LoadsPresetFiles) {
   EXPECT_TRUE(host_.Failures.empty());
 }
 
-TEST_F(Wrapper, TakesTheFirstPluginOfAShell) {
+TEST_F(Wrapper, LoadsTheFirstPluginOfAShell) {
   probe_->IsShell = true;
   const auto plugin = Host(0);
   EXPECT_EQ(probe_->IdFromEntry, 0x4F6E6C79);
@@ -385,7 +385,7 @@ TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
   }
 }
 
-TEST_F(Wrapper, FindsAPluginThatHasAnotherPlaceHere) {
+TEST_F(Wrapper, FindsAPluginInstalledElsewhere) {
   const HomeFolder home;
   std::filesystem::create_directories(home.Path() / ".vst/Maker");
   std::filesystem::copy(ToUtf8(probePath_), home.Path() / ".vst/Maker/Moved.so");
@@ -405,7 +405,7 @@ TEST_F(Wrapper, FindsAPluginThatHasAnotherPlaceHere) {
   EXPECT_EQ(GetRecordText(contents.Plugin.Path), home.File(u".vst/Maker/Moved.so"));
 }
 
-TEST_F(Wrapper, RunsNothingFromTheCurrentFolder) {
+TEST_F(Wrapper, LoadsNothingFromTheCurrentFolder) {
   const HomeFolder home;
   std::filesystem::copy(ToUtf8(probePath_), home.Path() / "Own.so");
   const std::filesystem::path before = std::filesystem::current_path();
@@ -417,7 +417,7 @@ TEST_F(Wrapper, RunsNothingFromTheCurrentFolder) {
   EXPECT_THAT(module_.Messages, testing::ElementsAre(testing::HasSubstr("Its place is not known")));
 }
 
-TEST_F(Wrapper, TakesSettingsWhileItPlays) {
+TEST_F(Wrapper, AcceptsSettingsDuringPlayback) {
   std::unique_ptr<TVanticPlugin> plugin;
   std::array<TMemoryStream, 2> states;  // of different plug-ins
   for (int i = 0; i < 2; ++i) {
@@ -455,14 +455,14 @@ TEST_F(Wrapper, TakesSettingsWhileItPlays) {
   EXPECT_TRUE(host_.Failures.empty());
 }
 
-TEST_F(WrappedVst3, RefusesPresetsOfVst2Plugins) {
+TEST_F(WrappedVst3, RejectsPresetsOfVst2Plugins) {
   const TemporaryFolder folder;
   ReplaceFile(folder.File(u"Loud.fxp"), BuildChunkProgram(1, 0, 1, {}));
   plugin_->LoadFile(folder.File(u"Loud.fxp"), false);
   EXPECT_EQ(host_.Hints.size(), 1u);
 }
 
-TEST_F(WrappedVst3, HandsTheNotesOfAVst3PluginOn) {
+TEST_F(WrappedVst3, ForwardsTheNotesOfAVst3Plugin) {
   EXPECT_TRUE(plugin_->SendsMidi);
   plugin_->SetActive(true);
   vst3::Event note{};
@@ -476,7 +476,7 @@ TEST_F(WrappedVst3, HandsTheNotesOfAVst3PluginOn) {
   EXPECT_THAT(host_.Midi, testing::ElementsAre(0x403C92));
 }
 
-TEST_F(WrappedVst3, FollowsAVst3PluginThatChangesWhileItPlays) {
+TEST_F(WrappedVst3, HandlesVst3ChangesDuringPlayback) {
   plugin_->SetActive(true);
   std::vector<float> buffer(2 * 64);
   float* inputs[] = {buffer.data()};
@@ -505,7 +505,7 @@ TEST_F(WrappedVst3, FollowsAVst3PluginThatChangesWhileItPlays) {
   EXPECT_EQ(vst3Probe_->LiveObjects, 0);
 }
 
-TEST_F(WrappedVst3, ShowsTheMenuThatAPluginOpensAndRunsWhatIsChosen) {
+TEST_F(WrappedVst3, ShowsPluginMenusAndRunsTheChosenItem) {
   struct Target : HostObject<vst3::IContextMenuTarget> {
     std::vector<int> Chosen;
     vst3::tresult executeMenuItem(std::int32_t tag) override { return Chosen.push_back(tag), vst3::kResultOk; }
@@ -535,7 +535,7 @@ TEST_F(WrappedVst3, ShowsTheMenuThatAPluginOpensAndRunsWhatIsChosen) {
   target->release();
 }
 
-TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
+TEST_F(Wrapper, SavesTheLastKnownStateOfACrashedPlugin) {
   for (const auto& [wasSaved, isAsked] : {std::pair(false, false), {true, false}, {false, true}}) {
     const auto plugin = Host(0);
     plugin->SetActive(true);
@@ -560,7 +560,7 @@ TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
   }
 }
 
-TEST_F(WrappedVst3, PausesOnlyForWhatTakesLonger) {
+TEST_F(WrappedVst3, InterruptsAudioOnlyForSlowChanges) {
   plugin_->SetActive(true);
   std::vector<float> buffer(2 * 64);
   std::vector<float*> buses(16, buffer.data());
@@ -577,7 +577,7 @@ TEST_F(WrappedVst3, PausesOnlyForWhatTakesLonger) {
   EXPECT_FALSE(jumps());
 }
 
-TEST_F(WrappedVst3, RestoresASoundWithoutTheProgramThatItWasMadeFrom) {
+TEST_F(WrappedVst3, RestoresASoundWithoutSelectingItsProgram) {
   std::vector<float> buffer(2 * 64);
   float* buses[] = {buffer.data(), buffer.data(), nullptr, nullptr, nullptr, nullptr};
   plugin_->SetActive(true);
@@ -599,7 +599,7 @@ TEST_F(WrappedVst3, RestoresASoundWithoutTheProgramThatItWasMadeFrom) {
 }
 
 /// Of a parameter that the plug-in leaves out of its state.
-TEST_F(WrappedVst3, RestoresASettingButNotWhereTheHandsOfThePlayerWere) {
+TEST_F(WrappedVst3, RestoresSettingsButNotControllerPositions) {
   constexpr int bend = 2;
   const struct {
     std::int32_t Flags;
@@ -628,7 +628,7 @@ TEST_F(WrappedVst3, RestoresASettingButNotWhereTheHandsOfThePlayerWere) {
   }
 }
 
-TEST_F(WrappedVst3, SavesWhatWasGoodLastWhileAPluginFailsWithItsSettings) {
+TEST_F(WrappedVst3, SavesTheLastGoodStateWhileStateCallsFail) {
   using Fault = Vst3Probe::Fault;
   probe_->Chunks = true;
   const auto vst2 = Host(0);
@@ -666,7 +666,7 @@ TEST_F(WrappedVst3, SavesWhatWasGoodLastWhileAPluginFailsWithItsSettings) {
   EXPECT_TRUE(host_.Failures.empty());
 }
 
-TEST_F(WrappedVst3, KeepsTheSettingsThatItRefusesAndThoseMadeMeanwhile) {
+TEST_F(WrappedVst3, KeepsRefusedAndNewerSettings) {
   const auto edit = [this](TModularPlugin& module, float level) {
     module.SetParamValue(0, 0, level);
     graph_.Process(std::vector<float>(64));
@@ -703,7 +703,7 @@ TEST_F(WrappedVst3, KeepsTheSettingsThatItRefusesAndThoseMadeMeanwhile) {
   }
 }
 
-TEST_F(WrappedVst3, KeepsTheNewestSettingsOfAPluginThatRefusesAll) {
+TEST_F(WrappedVst3, KeepsTheNewestSettingsWhenAllAreRefused) {
   std::vector<TSharedBytes> project = Save(Open(*plugin_, {plugin_->State()}));
   vst3Probe_->SetState = Vst3Probe::Refusal;
   for (int day = 1; day < 10; ++day) {
@@ -717,7 +717,7 @@ TEST_F(WrappedVst3, KeepsTheNewestSettingsOfAPluginThatRefusesAll) {
   EXPECT_EQ(Open(*plugin_, project).GetParamValue(0), 9.0f / 16);
 }
 
-TEST_F(WrappedVst3, WritesAndShowsNoPresetWhileAPluginFailsWithItsSettings) {
+TEST_F(WrappedVst3, SavesAndSelectsNoPresetWhileStateCallsFail) {
   const TemporaryFolder folder;
   const String good = folder.File(u"Good.ovs");
   TModularPlugin& module = Open(*plugin_, {plugin_->State()});
@@ -744,7 +744,7 @@ TEST_F(WrappedVst3, WritesAndShowsNoPresetWhileAPluginFailsWithItsSettings) {
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 1);
 }
 
-TEST_F(Wrapper, HostsPluginsOfTheFormatsThatTheHostLists) {
+TEST_F(Wrapper, HostsPluginsOfFormatsListedByTheHost) {
   const TemporaryFolder folder;
   const std::filesystem::path formats = folder.Path() / "System/Plugin Formats";
   std::filesystem::create_directories(formats);

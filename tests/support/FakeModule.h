@@ -59,7 +59,7 @@ class FakeModule final : public TPluginFormCallbackIntf {
   bool IsDebugMode() override { return false; }
   std::optional<bool> GetPluginOption() override { return std::nullopt; }
   void SetPluginOption(bool) override {}
-  bool KnowsLeastEditorSize() override { return true; }
+  bool KnowsMinimumEditorSize() override { return true; }
   void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override {
     if (!Limits) return;
     limits = *Limits;
@@ -76,7 +76,7 @@ class FakeModule final : public TPluginFormCallbackIntf {
   }
   void ShowHint(StringView text, bool) override { Hint = text; }
   void ShowGraph() override {}
-  bool TakesFile(StringView fileName) override { return fileName.ends_with(u".wav"); }
+  bool AcceptsFile(StringView fileName) override { return fileName.ends_with(u".wav"); }
   void LoadFile(StringView fileName) override { Calls.push_back("load " + ToUtf8(String(fileName))); }
   TChannelSample& GetChannelSample() override { return Sample; }
   void SampleCommand() override { Calls.push_back("open sample"); }
