@@ -119,6 +119,10 @@ TEST_F(CocoaDisplay, AsksTheSourceBeforeEachDrop) {
   window.Show();
   ASSERT_TRUE(RunUntil([&] { return ScreenPixel(200, 150) == 0xFF0000; }));
   for (const int drag : {1, 2}) {
+    // A press immediately after a drag is lost, so wait until the window receives mouse events again.
+    mouse.Kinds.clear();
+    UseMouse(PointerEvent::Move, 200, 150);
+    ASSERT_TRUE(RunUntil([&] { return mouse.Count(WindowEvent::Mouse) > 0; }));
     UseMouse(PointerEvent::Press, 200, 150);
     ASSERT_TRUE(RunUntil([&] { return dropped == drag; }));
     EXPECT_EQ(asked, drag);
