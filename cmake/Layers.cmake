@@ -1,5 +1,5 @@
-# One static library per layer, named after its folder, from the bottom up. Each links the one below it, so a
-# layer sees all that stand below it and nothing above. tests/system/LayerTest.cpp checks the includes.
+# Each layer is a static library with the name of its folder. The list begins with the lowest layer. Every layer links
+# the one before it, so it can use all lower layers, but no higher ones. tests/system/LayerTest.cpp checks the includes.
 set(MESHLO_LAYERS
   runtime platform bindings dsp graph settings audio raster window toolkit controls
   vantic hosting vst plugindb modules editor plugin)
@@ -7,7 +7,8 @@ set(MESHLO_LAYERS
 set(below "")
 foreach(layer IN LISTS MESHLO_LAYERS)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${layer}/*.cpp)
-  # The library's entries: built into the plug-in itself, since a linker leaves out what nobody calls.
+  # The plug-in's exported functions are compiled into the plug-in itself. From a static library, the linker would leave
+  # them out, because nothing calls them.
   list(REMOVE_ITEM sources ${CMAKE_SOURCE_DIR}/src/plugin/Entry.cpp)
   add_library(${layer} STATIC ${sources})
   target_include_directories(${layer} PUBLIC ${CMAKE_SOURCE_DIR}/src)
@@ -20,7 +21,7 @@ foreach(layer IN LISTS MESHLO_LAYERS)
 endforeach()
 find_package(PNG REQUIRED)
 target_link_libraries(raster PUBLIC PNG::PNG)
-# Without these two, loops with square roots and comparisons have no vector form. No result changes.
+# Both options let the compiler vectorize loops with square roots and comparisons. The results stay the same.
 target_compile_options(raster PRIVATE -fno-math-errno -fno-trapping-math)
 
 set_source_files_properties(src/platform/Version.cpp PROPERTIES COMPILE_DEFINITIONS "MESHLO_VERSION=\"${PROJECT_VERSION}\"")

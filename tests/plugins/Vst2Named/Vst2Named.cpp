@@ -29,7 +29,7 @@ constexpr const char* ShellNames[] = {"One", "Two", "Three"};
 /// Simulates another version of the library, which may contain other plug-ins.
 int FirstOfShell() { return std::getenv("MESHLO_TEST_NEW_SHELL") ? 1 : 0; }
 int listed = 0;
-float chosen = 0;  // the plug-in of Shell that the host wants
+float chosen = 0;  // the plug-in of Shell that the host requests
 
 std::intptr_t Dispatch(AEffect*, std::int32_t opcode, std::int32_t, std::intptr_t, void* ptr, float) {
   const std::string name = OwnName();
