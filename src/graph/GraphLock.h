@@ -4,11 +4,11 @@
 
 namespace meshlo {
 
-/// The lock that a block holds from start to end, and that every change of the graph's structure takes. Re-entrant.
+/// Protects the structure of the graph. The audio thread holds this recursive lock while it processes a block.
 ///
-/// The audio thread waits for its workers, so a module on a worker that locks the graph must not wait for the audio
-/// thread. A thread that runs modules for a block therefore counts as a holder while its Job lives: it takes an inner
-/// lock that only the threads of this block share.
+/// The audio thread also waits for its workers, so a module on a worker would deadlock if it locked the graph and had
+/// to wait for the audio thread. Each thread that runs modules for a block therefore creates a Job. While the Job
+/// exists, the thread takes a second lock instead, which only the threads of this block use.
 class GraphLock {
  public:
   GraphLock() = default;
@@ -29,7 +29,7 @@ class GraphLock {
    private:
     friend class GraphLock;
     GraphLock& lock_;
-    Job* const outer_;  // a module can hold a graph of its own
+    Job* const outer_;  // a module can contain a graph of its own
   };
 
  private:

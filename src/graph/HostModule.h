@@ -6,7 +6,8 @@
 
 namespace meshlo {
 
-/// One of the two fixed nodes that stand for the host's inputs and outputs. Its owner says which ports it offers.
+/// One of the two fixed nodes that represent the host's inputs and outputs. The owner of the graph decides which ports
+/// the node offers.
 class THostModule : public TModularModule {
  public:
   std::function<void(THostModule& node, std::vector<TModularPotentialIO>& inputs,

@@ -7,7 +7,7 @@
 
 namespace meshlo {
 
-/// Without `add`, what the sum held before is replaced.
+/// Without `add`, the previous content of the sum is overwritten.
 template <std::size_t Count>
 MESHLO_INLINE void MixSources(const auto& sources, bool add, float* sum, Index samples) {
   std::array<const float*, Count> source;

@@ -7,13 +7,13 @@
 
 namespace meshlo {
 
-/// Frame i sounds with Start + i * Step.
+/// The gain of frame i is Start + i * Step.
 struct GainRamp {
   float Start;
   float Step;
 };
 
-/// Sums the sources of one input. They are taken four at a time, which saves most of the traffic of the sum.
+/// Sums the sources of one input, four at a time. This saves most of the reads and writes of the sum.
 class InputMix {
  public:
   InputMix(float* sum, std::uint32_t frames) : sum_(sum), frames_(frames) {}
@@ -23,11 +23,11 @@ class InputMix {
     pending_[count_++] = {source, gain.Start};
     if (count_ == pending_.size()) Flush();
   }
-  /// For a source that sounds in a part of the frames. The gain is that of the whole block.
+  /// Adds a source that covers only a part of the block, from frame `first` on. The ramp still begins at frame 0.
   void AddPart(std::uint32_t first, std::span<const float> source, GainRamp gain);
-  /// One that stands still.
+  /// Adds a source that repeats one frame during the whole block.
   void AddFrame(std::array<float, 2> frame, GainRamp gain);
-  /// Silence when there was no source.
+  /// Adds the pending sources to the sum. Without any source the sum is silence.
   void Finish();
 
  private:

@@ -15,15 +15,16 @@ class TModularConnection {
  public:
   TModularInput* const Input;
   TModularOutput* const Output;
-  Relaxed<float> Gain;  // the editor writes both
-  Relaxed<bool> Muted;  // while blocks run
+  // The editor writes these two while blocks run.
+  Relaxed<float> Gain;
+  Relaxed<bool> Muted;
 
   TModularConnection(TModularInput* input, TModularOutput* output, TConnectionLevel level)
       : Input(input), Output(output), Gain(level.Gain), Muted(level.Muted) {}
 
   TConnectionLevel Level() const { return {Gain, Muted}; }
 
-  /// nullptr for a port of another connection.
+  /// Returns nullptr if the port does not belong to this connection.
   TModularIO* OtherEnd(const TModularIO* port) const;
 
  private:
@@ -31,9 +32,11 @@ class TModularConnection {
 
   static constexpr float NoGain = std::numeric_limits<float>::quiet_NaN();
 
-  /// Whether the next block hears the source as it is.
+  /// Returns whether the next block can use the output's samples unchanged, without a fade. Only for connections whose
+  /// delay_ is 0.
   bool IsPlain() const { return Gain == 1 && lastGain_ == 1 && lastDelay_ == 0 && !Muted; }
-  /// Of the next block. A gain that the user moves, and one that is muted, glides there, since steps would crackle.
+  /// Returns the gain for the next block. A gain that the user changes or mutes becomes a ramp, because steps would
+  /// crackle.
   GainRamp NextGain(std::uint32_t frames) {
     const float gain = Muted ? 0 : +Gain;
     const float last = std::exchange(lastGain_, gain);
@@ -41,15 +44,15 @@ class TModularConnection {
     return {last, (gain - last) / static_cast<float>(frames)};
   }
 
-  /// Whether the last block heard the source to its end.
+  /// Returns whether the connection was audible at the end of the last block.
   bool WasAudible() const { return std::abs(lastGain_) > 0; }
 
-  /// As if it were new.
+  /// Makes the next block treat the connection as new: at full gain, without audio from before.
   void Restart() {
     lastGain_ = NoGain;
     missingHistory_ = delay_;
   }
-  /// Whether the next block hears the source from as far back as the last one.
+  /// Returns whether the next block uses the same delay as the last one, with all samples available.
   bool HasSteadyDelay() const { return missingHistory_ == 0 && lastDelay_ == delay_; }
   void SetDelay(std::int32_t frames) {
     const std::int32_t known = std::max(delay_ - missingHistory_, WasAudible() ? lastDelay_ : 0);
@@ -57,13 +60,14 @@ class TModularConnection {
     missingHistory_ = std::max(frames - known, 0);
   }
 
-  bool wasMuted_ = false;  // in the last block; stands beside Muted, as blocks are faster with small wires
-  // At the end of the last block. Without a gain the connection starts whole, from 0 it fades in.
+  // In the last block. Declared first to fill the padding after Muted: blocks run faster with small connections.
+  bool wasMuted_ = false;
+  // At the end of the last block. With NoGain the connection starts at full gain, with 0 it fades in.
   float lastGain_ = NoGain;
   std::int32_t lastDelay_ = 0;
   // In frames.
   std::int32_t delay_ = 0;
-  std::int32_t missingHistory_ = 0;  // until the source's history reaches back to the delay
+  std::int32_t missingHistory_ = 0;  // to wait until the output's history reaches back as far as delay_
 };
 
 }  // namespace meshlo

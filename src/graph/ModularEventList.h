@@ -13,14 +13,14 @@ enum class ModularEventKind : std::int32_t {
   None = -1,
   VoiceStart = 2,
   VoiceUpdate = 3,   // a note-off with its release velocity
-  VoiceRelease = 4,  // ends the voice at once
+  VoiceRelease = 4,  // ends the voice immediately
   ParamValue = 5,
   MidiMessage = 6,
 };
 
 struct VoiceEvent {
   std::uint32_t OutputIndex = 0;
-  std::int32_t VoiceTag = 0;  // negative: no voice of the graph
+  std::int32_t VoiceTag = 0;  // negative for notes that are not voices of the graph
   float ValueA = 0;           // pitch, as a MIDI key
   float ValueB = 0;
   std::uint8_t ByteA = 0;  // velocity
@@ -52,17 +52,18 @@ struct TModularEvent {
     ParamEvent Param;
     MidiEvent Midi;
   };
-  const TModularConnection* Connection = nullptr;  // that brought it to an input; valid until the end of the block
+  // The connection that delivered the event to an input. Valid until the end of the block.
+  const TModularConnection* Connection = nullptr;
 };
 
-/// The events of one block at one port. What is added to a double-buffered list can be read after the next Swap.
-/// One thread writes at a time; buffers keep their storage.
+/// The events of one port in one block. Events that are added to a double-buffered list can be read after the next
+/// Swap. Only one thread may write at a time. The buffers keep their memory.
 class TModularEventList {
  public:
-  /// Is set to 1 whenever an event is added.
+  /// Sets the meter that jumps to 1 whenever an event is added.
   void SetMeter(Relaxed<float>* meter) { meter_ = meter; }
   void SetDoubleBuffered(bool doubleBuffered);
-  /// Room for that many events without allocating.
+  /// Allocates room for that many events in advance.
   void Reserve(std::size_t events);
 
   void AddEvent(const TModularEvent& event);
@@ -74,7 +75,7 @@ class TModularEventList {
   void AddParamValue(std::uint64_t sourceID, std::uint32_t paramID, std::uint32_t extra, float value);
   void AddMIDIMessage(std::uint32_t port, std::uint8_t status, std::uint8_t data1, std::uint8_t data2);
 
-  /// What readers see, in the order of adding.
+  /// Returns the readable events in the order in which they were added.
   const std::vector<TModularEvent>& Events() const { return read_; }
   void Swap() {
     if (doubleBuffered_ && !(read_.empty() && write_.empty())) SwapBuffers();

@@ -6,7 +6,7 @@
 
 namespace meshlo {
 
-constexpr std::size_t ReservedEvents = 64;  // of a port that carries events, so that ordinary blocks allocate nothing
+constexpr std::size_t ReservedEvents = 64;  // for ports that carry events, so that ordinary blocks allocate nothing
 
 TModularIO::TModularIO(TModularModule* module, StringView name, PortType type, bool isInput, std::uint32_t channels,
                        std::uint64_t id)
@@ -70,7 +70,8 @@ std::size_t TModularIO::ListConnectableIOs(std::vector<TModularIO*>* list, bool 
   };
   TModularMap& map = *Module->Map;
   considerModule(IsInput ? *map.FromNode : *map.ToNode);
-  // A port of a module that this one feeds (for an input) or is fed by (for an output) would close a loop.
+  // Exclude the modules that this port's module feeds (for an input) or is fed by (for an output): a connection to them
+  // would create a cycle.
   const auto reachable = map.MarkReachable(Module, IsInput);
   for (const auto& module : map.Modules) {
     if (!reachable.Has(module.get())) considerModule(*module);
@@ -96,7 +97,7 @@ void TModularIO::SetBufferLength(std::uint32_t frames) {
   if (frames > bufferLength_) {
     buffer_.reset(new (Alignment) float[2 * std::size_t{frames}]{});
     samples_ = buffer_.get();
-    Module->Map->MarkOrderDirty();  // others may share it
+    Module->Map->MarkOrderDirty();  // other ports may use the old buffer
   }
   bufferLength_ = frames;
 }

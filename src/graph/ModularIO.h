@@ -17,10 +17,10 @@ class TModularConnection;
 class TModularMap;
 class TModularModule;
 
-/// The order is that of the ports in a module's lists.
+/// The values give the order of the ports in a module's lists.
 enum class PortType : std::uint8_t { Audio = 0, Event = 1, Param = 2 };
 
-/// The values of a parameter port, as its plug-in counts them.
+/// The range of a parameter port, in the plug-in's own units.
 struct TModularIOParamProperties {
   std::uint32_t InfoWord = 2;
   std::int32_t Minimum = 0;
@@ -28,14 +28,14 @@ struct TModularIOParamProperties {
   bool Fixed = false;
 };
 
-/// How loud a connection is.
+/// The gain of a connection, and whether it is muted.
 struct TConnectionLevel {
   float Gain = 1;
   bool Muted = false;
 };
 
-/// One input or output of a module. Its lists change on the main thread, under the graph lock; the audio thread reads
-/// them under the same lock.
+/// One input or output of a module. Its list of connections changes on the main thread, under the graph lock. The audio
+/// thread reads the list under the same lock.
 class TModularIO {
  public:
   TModularModule* const Module;
@@ -47,8 +47,8 @@ class TModularIO {
   TModularEventList Events;
   const std::uint32_t Channels;
   Relaxed<bool> Enabled = true;
-  bool Removable = false;  // of a bus that the user added
-  bool IsMain = false;     // the port that a new neighbour is joined to first
+  bool Removable = false;  // belongs to a bus that the user added
+  bool IsMain = false;     // new neighbours are connected to this port first
   const bool IsInput;
   const PortType IOType;
 
@@ -56,39 +56,42 @@ class TModularIO {
   TModularIO(const TModularIO&) = delete;
   TModularIO& operator=(const TModularIO&) = delete;
 
-  /// Interleaved stereo frames, for ports of every type. Modules without FixedBuffers share memory: what theirs hold is
-  /// valid while the module runs, and others may hear an input's, unless the module ChangesInputs.
+  /// Interleaved stereo frames. Ports of every type have them. Unless their module has FixedBuffers, ports share
+  /// memory: the samples are valid only while the module runs, and other modules may read the buffer of an input, too,
+  /// unless the module sets ChangesInputs.
   float* Buffer() { return samples_; }
   const float* Buffer() const { return samples_; }
   std::uint32_t BufferLength() const { return bufferLength_; }
 
-  /// The new connection, or nullptr when the rules refuse it.
+  /// Returns the new connection, or nullptr if the ports cannot be connected or already are.
   TModularConnection* ConnectTo(TModularIO* other, TConnectionLevel level = {}, bool checkCycle = true);
   void Disconnect(TModularIO* other);
   void DisconnectAt(std::size_t index);
   void DisconnectAll();
   TModularConnection* FindConnection(const TModularIO* other) const;
   bool IsConnectedTo(const TModularIO* other) const { return FindConnection(other) != nullptr; }
-  /// Whether a connection between this port and one of the module's would close a loop.
+  /// Returns whether a connection between this port and any port of the module would create a cycle.
   bool IsReachableFrom(const TModularModule* module) const;
-  /// Fills the list, when given, with the ports that this one may be connected to, and returns their number, connected
-  /// ones included.
+  /// Returns the number of ports that this port could be connected to, including those that it is connected to already.
+  /// Fills the list, if given, with the same ports; `includeConnected` decides whether the connected ones are listed.
   std::size_t ListConnectableIOs(std::vector<TModularIO*>* list, bool includeConnected);
 
-  /// Disabling disconnects. Call the module's UpdateIOActive afterwards.
+  /// Disabling a port removes its connections. Call the module's UpdateIOActive afterwards.
   void SetEnabled(bool enabled);
   void SetName(StringView name);
   void SetID(std::uint64_t id) { ID = id; }
 
-  /// A connection of this port is being removed, or one that carries events was muted.
+  /// Called when a connection of this port is removed, or when an event connection falls silent because it was muted or
+  /// the module at its output crashed.
   virtual void IOChanged(TModularConnection* connection);
-  /// Memory never shrinks; a larger buffer starts silent. Needs the graph lock once the port is in a module.
+  /// Grows the buffer if necessary. A new buffer is silent, and memory never shrinks. Once the port belongs to a
+  /// module, the caller must hold the graph lock.
   void SetBufferLength(std::uint32_t frames);
   bool CanConnect(const TModularIO* other, bool checkCycle, bool askOther) const;
   std::uint32_t GetPortIndex() const { return PortIndex; }
 
  protected:
-  /// An ID of 0 takes the graph's next one.
+  /// With an ID of 0, the port gets the graph's next free ID.
   TModularIO(TModularModule* module, StringView name, PortType type, bool isInput, std::uint32_t channels,
              std::uint64_t id);
 
@@ -98,17 +101,17 @@ class TModularIO {
   struct FreeAligned {
     void operator()(float* samples) const { ::operator delete[](samples, Alignment); }
   };
-  static constexpr std::align_val_t Alignment{64};  // no vector of samples lies across two lines of the cache
+  static constexpr std::align_val_t Alignment{64};  // so that no SIMD access crosses a cache line
 
   std::uint32_t bufferLength_ = 0;
   std::unique_ptr<float[], FreeAligned> buffer_;
-  float* samples_ = nullptr;  // in the port's own memory, or in that of another
+  float* samples_ = nullptr;  // points into buffer_, or into the buffer of another port
 };
 
 class TModularInput : public TModularIO {
  public:
-  /// The connections in the order in which they are mixed, that of their outputs' identifiers: a restored graph gives
-  /// the same sum to the last bit, however it was wired.
+  /// The connections in the order in which they are mixed, sorted by the ID of their outputs. A restored graph thus
+  /// gives the same sum to the last bit, no matter in which order its connections were made.
   std::vector<TModularConnection*> Sources;
 
   TModularInput(TModularModule* module, StringView name, PortType type, std::uint32_t channels, std::uint64_t id = 0)
@@ -118,8 +121,9 @@ class TModularInput : public TModularIO {
  private:
   friend class TModularMap;
 
-  const TModularConnection* directConnection_ = nullptr;  // of an input that may share the memory of its one source
-  bool hasFadingConnections_ = false;                     // that sounded in the last block
+  // The only connection, if this input can read the output's buffer instead of a copy. Otherwise nullptr.
+  const TModularConnection* directConnection_ = nullptr;
+  bool hasFadingConnections_ = false;  // removed connections have to fade out in the next block
 };
 
 class TModularOutput : public TModularIO {
@@ -131,20 +135,20 @@ class TModularOutput : public TModularIO {
   TModularOutput(TModularModule* module, StringView name, PortType type, std::uint32_t channels, std::uint64_t id = 0);
   ~TModularOutput() override { DisconnectAll(); }
 
-  /// What others heard at the end of the last block.
+  /// The last frame of the previous block, as other modules read it.
   const std::array<float, 2>& LastFrame() const { return lastFrame_; }
 
  private:
   friend class TModularMap;
 
   std::array<float, 2> lastFrame_{};
-  std::int32_t longestDelay_ = 0;  // that it is heard with
+  std::int32_t longestDelay_ = 0;  // over all connections that read this output
   TMultiBufferDelay history_;
-  std::int32_t lastReaderLayer_ = 0;  // that reads its buffer
+  std::int32_t lastReaderLayer_ = 0;  // the last layer that reads the buffer; INT32_MAX for the host
   TModularOutput* nextFree_ = nullptr;
 };
 
-/// New ports without channels; add them with TModularModule::AddIO.
+/// Create ports without audio channels. Add them with TModularModule::AddIO.
 std::unique_ptr<TModularIO> CreateModularEventIO(TModularModule* module, StringView name, bool isInput,
                                                  std::uint64_t id = 0);
 std::unique_ptr<TModularIO> CreateModularParamIO(TModularModule* module, StringView name, bool isInput,

@@ -167,7 +167,7 @@ TModularModule* TModularMap::FindModuleByID(std::uint64_t id) const {
   return found == Modules.end() ? nullptr : found->get();
 }
 
-/// Looks through the ports that `accept` lets pass until both identifiers are found.
+/// Searches the ports that `accept` returns true for, until both IDs are found.
 template <class Accept>
 std::pair<TModularIO*, TModularIO*> TModularMap::FindPorts(std::uint64_t a, std::uint64_t b, Accept accept) const {
   std::pair<TModularIO*, TModularIO*> found;
@@ -201,7 +201,7 @@ std::pair<TModularIO*, TModularIO*> TModularMap::FindPortsByIDAndType(std::uint6
 
 std::vector<TModularConnectionInfo> TModularMap::GetConnections() const {
   std::vector<TModularConnectionInfo> infos;
-  std::unordered_set<const TModularConnection*> listed;  // both ports of a connection list it
+  std::unordered_set<const TModularConnection*> listed;  // each connection is in the lists of two ports
   const auto listType = [&](const auto& ports, PortType type) {
     for (const auto& port : ports) {
       if (port->IOType != type || !port->Enabled) continue;
@@ -215,7 +215,7 @@ std::vector<TModularConnectionInfo> TModularMap::GetConnections() const {
       }
     }
   };
-  // In the order that a restored graph has, too. That of the ports in their lists depends on what was edited.
+  // List the ports by type, as a restored graph would. The order of the ports themselves depends on earlier edits.
   const auto list = [&](const auto& ports) {
     for (const PortType type : {PortType::Audio, PortType::Event, PortType::Param}) listType(ports, type);
   };
@@ -233,7 +233,7 @@ void TModularMap::RestoreConnections(const std::vector<TModularConnectionInfo>& 
   const auto restore = [&](bool checkCycles) {
     for (const TModularConnectionInfo& info : infos) RestoreConnection(info, checkCycles);
   };
-  // One search for all: a saved graph holds a cycle only when it is damaged.
+  // Check for cycles only once, after all connections have been made: only a damaged graph contains one.
   EditTogether([&] { restore(false); });
   if (!HasCycle()) return;
   EditTogether([&] {
@@ -245,7 +245,7 @@ void TModularMap::RestoreConnections(const std::vector<TModularConnectionInfo>& 
 bool TModularMap::HasCycle() {
   const std::scoped_lock hold(lock_);
   UpdateLatencies();
-  return orderQueue_.size() < orderNodes_.size();  // it never gets to the modules of a cycle
+  return orderQueue_.size() < orderNodes_.size();  // the modules of a cycle never enter the queue
 }
 
 void TModularMap::RestoreConnection(const TModularConnectionInfo& info, bool checkCycle) {
@@ -262,7 +262,8 @@ void TModularMap::RestoreConnection(const TModularConnectionInfo& info, bool che
   if (input && output) input->ConnectTo(output, {info.Gain, info.Muted}, checkCycle);
 }
 
-/// Latencies follow at once: the memory that delays need is allocated here, not by the next block.
+/// Changes the graph under the lock. Latencies are updated immediately, so that the memory for delays is allocated here
+/// and not in the next block.
 template <class Change>
 void TModularMap::Edit(Change change) {
   {

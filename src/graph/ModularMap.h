@@ -36,25 +36,25 @@ struct TModularConnectionInfo {
   PortType Type = PortType::Audio;
 };
 
-/// The module graph of one instance. Its structure changes on the main thread, blocks run on the audio thread.
+/// The module graph of one plug-in instance. Its structure changes on the main thread. Blocks run on the audio thread.
 ///
-/// Locks, outermost first: the owner's link lock, Lock(), the owner's output voices. The graph tells its listeners and
-/// frees what was removed after it has left its lock.
+/// Locks, outermost first: the owner's link lock, Lock(), the lock of the owner's output voices. The graph notifies its
+/// listeners and deletes removed objects only after it has released its own hold on Lock().
 class TModularMap {
  public:
   static constexpr std::uint64_t FromNodeID = 10;
   static constexpr std::uint64_t ToNodeID = 11;
   static constexpr std::uint64_t FirstID = 1000;
-  /// Frames that a module can claim, and that a connection can be delayed by: 24 seconds at 44.1 kHz.
+  /// Limit for the latency of a module and for the delay of a connection, in frames: 24 seconds at 44.1 kHz.
   static constexpr std::int32_t MaxLatency = 1 << 20;
 
-  // Change them through the operations below.
+  // Change these only through the functions below.
   std::vector<std::unique_ptr<TModularModule>> Modules;  // without the two host nodes
   std::vector<std::unique_ptr<TModularConnection>> Connections;
   std::unique_ptr<THostModule> FromNode;  // its outputs carry the host's inputs into the graph
-  std::unique_ptr<THostModule> ToNode;    // its inputs collect what goes to the host's outputs
+  std::unique_ptr<THostModule> ToNode;    // its inputs collect the audio and events for the host's outputs
 
-  TPathManagerWrapper* PathManager = nullptr;  // the owner's; the editor finds pictures through it
+  TPathManagerWrapper* PathManager = nullptr;  // borrowed from the owner; modules find their presets through it
   std::atomic<std::uint64_t> NextID = FirstID;
 
   // Percent of real time, 0 while not measuring.
@@ -63,37 +63,39 @@ class TModularMap {
   Relaxed<float> CPUModules = 0;
   Relaxed<float> CPUOther = 0;  // outside the graph
 
-  /// The callback outlives the graph; it may be nullptr.
+  /// The callback must outlive the graph. It may be nullptr.
   TModularMap(TModularMapCallbackIf* callback, StringView hostName);
   ~TModularMap();
   TModularMap(const TModularMap&) = delete;
   TModularMap& operator=(const TModularMap&) = delete;
 
-  /// Largest number of frames of one block. It is rounded up: for the ports' buffers to a multiple of 32, for what
-  /// plug-ins are told to one of 8, which some need. No block is longer than that, and some compute as many frames.
+  /// Sets the maximum number of frames per block and rounds it up in two ways. BlockSize() is the length of the ports'
+  /// buffers, a multiple of 32. LongestBlock() is the limit for Process and what plug-ins are told, a multiple of 8
+  /// because some plug-ins need that. Some plug-ins always compute LongestBlock() frames.
   void SetBlockSize(std::uint32_t frames);
   std::uint32_t BlockSize() const { return blockSize_; }
   std::uint32_t LongestBlock() const { return longestBlock_; }
   /// Rates below 2 are ignored.
   void SetSampleRate(std::int32_t rate);
   std::int32_t SampleRate() const { return sampleRate_; }
-  /// What a meter falls in one frame.
+  /// The amount by which a meter falls per frame.
   float MeterDecay() const { return meterDecay_; }
   void SetThreadingEnabled(bool enabled);
   bool ThreadingEnabled() const { return threadingEnabled_; }
-  /// Measures processing times, from now on.
+  /// Starts or stops measuring processing times.
   void SetMeasuring(bool measuring);
   bool Measuring() const { return measuring_; }
 
   std::uint64_t NewID() { return NextID++; }
-  /// Also without the lock: the block that sees the mark sees what was changed before.
+  /// Requests an update of order and latencies. The lock is not needed: a block that sees the request also sees all
+  /// changes made before it.
   void MarkOrderDirty() { orderDirty_.store(true, std::memory_order_release); }
-  /// A module changed its latency outside of blocks. One that does so inside a block marks the order dirty.
+  /// Call this after a module has changed its latency outside of a block. Inside a block, call MarkOrderDirty instead.
   void ModuleChanged();
-  /// Main thread. Several edits, after which order and latencies follow once.
+  /// Runs several edits on the main thread, and updates order and latencies only once, after the last edit.
   void EditTogether(FunctionRef<void()> edit);
 
-  // Listeners are borrowed and called in the order of adding.
+  // Listeners are borrowed. They are called in the order in which they were added.
   void AddListener(TModularMapListener* listener);
   void RemoveListener(TModularMapListener* listener);
   template <class... Parameters, class... Arguments>
@@ -102,11 +104,11 @@ class TModularMap {
   }
 
   GraphLock& Lock() { return lock_; }
-  /// One lock for all graphs, for the plug-ins that ask for it.
+  /// Returns the lock that all graphs share, for plug-ins that request it.
   static AudioMutex& StaticLock();
 
   TModularModule* AddModule(std::unique_ptr<TModularModule> module);
-  /// Disconnects and frees it.
+  /// Disconnects and deletes the module.
   void RemoveModule(TModularModule* module);
   /// An input port goes to the "To" node, an output port to the "From" node.
   void AddHostPort(std::unique_ptr<TModularIO> port, std::int32_t position = -1);
@@ -116,33 +118,33 @@ class TModularMap {
   void ClearHostInputs();
   void ClearConnections();
 
-  /// Whether the pointer is that of a port of the graph. The port itself is not looked at.
+  /// Returns whether the port belongs to the graph. The pointer is compared, but never dereferenced.
   bool HasPort(const TModularIO* port) const;
-  /// In Modules; -1 when it is not there. The module itself is not looked at.
+  /// Returns the index in Modules, or -1 if the module is not there. The pointer is compared, but never dereferenced.
   std::ptrdiff_t IndexOfModule(const TModularModule* module) const;
   TModularModule* FindModuleByID(std::uint64_t id) const;
   TModularIO* FindPortByID(std::uint64_t id) const { return FindPortsByID(id, 0).first; }
-  /// Each is nullptr when no port has that identifier. An ID of 0 is not looked for.
+  /// Each result is nullptr if no port has that ID. An ID of 0 is not searched for.
   std::pair<TModularIO*, TModularIO*> FindPortsByID(std::uint64_t a, std::uint64_t b) const;
   std::pair<TModularIO*, TModularIO*> FindPortsByIDAndType(std::uint64_t a, std::uint64_t b, PortType type) const;
 
-  /// Those of disabled ports are gone.
+  /// Returns all connections in a form that can be saved. Disabled ports have none.
   std::vector<TModularConnectionInfo> GetConnections() const;
-  /// Leaves out those whose ports are missing, or that the rules refuse. No block runs meanwhile.
+  /// Skips connections whose ports are missing or cannot be connected. No block may run during the call.
   void RestoreConnections(const std::vector<TModularConnectionInfo>& infos);
 
-  /// Audio thread. One block of at most LongestBlock frames. The caller fills the "From" node's outputs before and
-  /// reads the "To" node's inputs afterwards, both under Lock(). An exception of a module passes on when no worker runs
-  /// any more.
+  /// Processes one block of at most LongestBlock() frames on the audio thread. The caller fills the outputs of the
+  /// "From" node before the call, and reads the inputs of the "To" node after it, both under Lock(). If a module throws
+  /// an exception, Process waits for all workers and then throws it again.
   void Process(std::uint32_t frames);
-  /// Audio thread, after each block. `seconds`: the time of the owner's whole call, over the same period.
+  /// Updates the CPU figures. Called on the audio thread after each block. `seconds` is the processing time that the
+  /// owner measured around Process, per half second of audio.
   void ComputeCPUFigures(double seconds);
-  /// What sounded before is not heard any more, however late it is. Wires start whole, as in a new graph.
+  /// Drops all audio that is still in the delay lines. Connections start at full gain, as in a new graph.
   void Reset();
-  /// The host's sequencer tick.
+  /// Passes a tick of the host's sequencer to all modules that want ticks.
   void Tick();
-  /// Brings order and latencies up to date when the structure changed, and returns whether it had. Each block does so
-  /// at its start.
+  /// Updates order and latencies if the structure has changed, and returns whether it had. Each block begins with this.
   bool UpdateLatencies();
 
   /// Frames from the host's inputs to its outputs, as last computed.
@@ -152,19 +154,19 @@ class TModularMap {
   friend class TModularIO;
   friend class TModularModule;
 
-  /// The modules that a search met, the first one included. Valid until the next search.
+  /// The modules that a search found, including the one where it started. Valid until the next search.
   struct Reachable {
     std::uint32_t Mark;
     bool Has(const TModularModule* module) const { return module->searchMark_ == Mark; }
   };
-  /// A module in the order in which blocks run them.
+  /// A module in the processing order.
   struct Step {
     TModularModule* Module = nullptr;
-    // Most modules have one port on each side, which then needs no loop and no way through the module.
+    // Most modules have one port on each side. These pointers save a loop and the detour through Module.
     TModularInput* OnlyInput = nullptr;
     TModularOutput* OnlyOutput = nullptr;
     bool Threaded = false;
-    bool NeedsEndBlock = false;  // something to do after the block
+    bool NeedsEndBlock = false;  // has events to clear, or a module that wants EndBlock
 
     template <class Visit>
     MESHLO_INLINE void ForEachInput(Visit visit) const {
@@ -178,24 +180,25 @@ class TModularMap {
     }
   };
   struct MapLayer {
-    std::int32_t First = 0;  // in order_
+    std::int32_t First = 0;  // index in order_
     std::int32_t ModuleCount = 0;
     std::int32_t ThreadedCount = 0;
     bool WorthWorkers = false;
-    TModularOutput* FreedOutputs = nullptr;  // those whose memory is free after this layer, linked
+    TModularOutput* FreedOutputs = nullptr;  // linked list: their buffers are free after this layer
   };
-  /// A connection that was removed while it sounded. It goes out in the next block.
+  /// A connection that was removed while it was audible. It fades out during the next block.
   struct FadingConnection {
     std::uint64_t InputID, OutputID;
     std::int32_t Delay;
     float Gain;
-    std::array<float, 2> LastFrame;          // that was heard of it
-    const TModularOutput* Source = nullptr;  // none when it is gone, or plays too late now: the last frame fades
+    std::array<float, 2> LastFrame;  // the last frame that was read from the output
+    // nullptr if the output was deleted or its module now runs too late. LastFrame fades out instead.
+    const TModularOutput* Source = nullptr;
   };
-  /// A module while the order is computed.
+  /// Working data for one module while the order is computed.
   struct OrderNode {
-    std::int32_t TargetEnd = 0;  // in orderTargets_, where the next node's begin
-    std::int32_t Waiting = 0;    // connections from modules that have no place yet
+    std::int32_t TargetEnd = 0;  // end of the node's range in orderTargets_, where the next range begins
+    std::int32_t Waiting = 0;    // connections from modules that have no place in the order yet
     std::int32_t Layer = 0;
     std::int32_t InputLatency = 0;
     std::int32_t TotalLatency = 0;
@@ -212,7 +215,7 @@ class TModularMap {
   Reachable MarkReachable(TModularModule* start, bool downstream);
   template <class Accept>
   std::pair<TModularIO*, TModularIO*> FindPorts(std::uint64_t a, std::uint64_t b, Accept accept) const;
-  /// Of a module or port: other threads read it under the lock.
+  /// Sets a text of a module or port under the lock, because other threads read it.
   void SetText(String& text, StringView value);
   TPerformanceItem* AddPerformanceItem(StringView moduleName);
   void RemovePerformanceItem(TPerformanceItem* item);
@@ -254,7 +257,7 @@ class TModularMap {
   GraphLock lock_;
   TModularMapCallbackIf* const callback_;
   std::vector<TModularMapListener*> listeners_;
-  AudioMutex listenerLock_;  // for the audio thread, which may tell the listeners without the graph lock
+  AudioMutex listenerLock_;  // protects listeners_ when the audio thread notifies them without the graph lock
   std::uint32_t searchMark_ = 0;
 
   Relaxed<std::uint32_t> blockSize_ = 0;
@@ -265,35 +268,35 @@ class TModularMap {
   Relaxed<bool> measuring_ = false;
 
   std::atomic<bool> orderDirty_ = true;
-  bool deferUpdates_ = false;           // until the last of several edits
-  Relaxed<bool> hasLatencies_ = false;  // a module had a latency once; until then no connection is delayed
-  bool orderChanged_ = false;           // until the owner was told
-  bool latencyChanged_ = false;         // until the listeners were told
-  bool historiesShort_ = false;         // a connection wants to read from further back than its output keeps
-  std::vector<FadingConnection> fadingConnections_;  // since the last block
-  std::vector<Step> order_;                          // layer by layer, in each as in Modules
+  bool deferUpdates_ = false;           // EditTogether updates them after the last edit
+  Relaxed<bool> hasLatencies_ = false;  // some module has had a latency; before that, no connection is delayed
+  bool orderChanged_ = false;           // the owner has not been notified yet
+  bool latencyChanged_ = false;         // the listeners have not been notified yet
+  bool historiesShort_ = false;         // a connection needs a longer history than its output keeps
+  std::vector<FadingConnection> fadingConnections_;  // removed since the last block
+  std::vector<Step> order_;                          // sorted by layer, then as in Modules
   std::vector<MapLayer> layers_;
   std::vector<OrderNode> orderNodes_;
   std::vector<std::int32_t> orderTargets_;
   std::vector<std::int32_t> orderQueue_;
 
-  TPerformanceMonitor monitor_{0};  // the item of each module
+  TPerformanceMonitor monitor_{0};  // one item for each module
   TPerformanceItem processItem_{u"TModularMap - Process", 0};
   TPerformanceItem modulesItem_{u"TModularMap - Modules", 0};
 
   IThreadBank* workerBank_ = nullptr;
   ThreadBlock* workerJob_ = nullptr;
-  bool running_ = false;  // there was a block since the graph was made or reset
+  bool running_ = false;  // a block was processed since the graph was created or reset
   std::uint32_t blockFrames_ = 0;
-  float blockDecay_ = 0;  // what a meter falls in this block
+  float blockDecay_ = 0;  // the amount by which meters fall in this block
   std::uint32_t timingCounter_ = 0;
-  bool busy_ = true;     // the last block was long enough for workers, or had some
-  bool timing_ = false;  // the modules of this block
-  // Of the layer that the workers process.
+  bool busy_ = true;     // the last block used workers, or took long enough to consider them
+  bool timing_ = false;  // modules are timed in this block
+  // The layer that the workers are processing.
   const Step* workList_ = nullptr;
   std::atomic<std::int32_t> workRemaining_ = 0;
   std::atomic_flag workerFailed_;
-  std::exception_ptr workerFailure_;  // the first one
+  std::exception_ptr workerFailure_;  // the first exception in the layer
 };
 
 }  // namespace meshlo

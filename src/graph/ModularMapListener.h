@@ -8,15 +8,15 @@ class TModularConnection;
 class TModularIO;
 class TModularModule;
 
-/// Learns of every change of a graph, on the thread that made it. That can be the audio thread or a worker, inside a
-/// block: a listener takes no lock there and hands work to the main thread.
+/// Receives all changes of a graph, on the thread that makes the change. This can be the audio thread or a worker
+/// inside a block: there, a listener must not take locks and has to pass its work on to the main thread.
 class TModularMapListener {
  public:
   virtual ~TModularMapListener() = default;
 
-  /// The modules, ports and connections are gone.
+  /// The modules, ports and connections are already deleted.
   virtual void MapDestroying() {}
-  /// Audio thread, after the block. The graph's owner may hold the graph lock.
+  /// Called on the audio thread after the block. The owner of the graph may still hold the graph lock.
   virtual void MapLatencyChanged() {}
   virtual void ModuleAdded(TModularModule*) {}
   virtual void ModulePluginChanged(TModularModule*) {}
@@ -26,17 +26,18 @@ class TModularMapListener {
   virtual void ModuleLatencyChanged(TModularModule*) {}
   virtual void ModuleRemoving(TModularModule*) {}
   virtual void Connected(TModularConnection*) {}
-  /// The connection is in no list any more and is freed afterwards.
+  /// The connection is no longer in any list. It is deleted after this call.
   virtual void Disconnecting(TModularConnection*) {}
   virtual void ModuleEditorChanged(TModularModule*) {}
 };
 
-/// What a graph asks of its owner.
+/// Notifies the owner of a graph.
 class TModularMapCallbackIf {
  public:
   virtual ~TModularMapCallbackIf() = default;
 
-  /// The processing order was computed anew. Audio thread, at the start of the next block, under the graph lock.
+  /// Called after the processing order was computed again: on the audio thread, at the start of the next block and
+  /// under the graph lock.
   virtual void OrderChanged() = 0;
 };
 

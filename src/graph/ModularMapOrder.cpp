@@ -2,12 +2,12 @@
 
 #include "graph/ModularMap.h"
 
-// Order and latencies. They are computed at the start of the block that follows a change, on the audio thread: each
-// step is linear in modules and connections, works on flat arrays and finds its memory reserved by the change.
+// Order and latencies are usually updated on the audio thread, at the start of the first block after a change. Each
+// step therefore takes linear time and works on flat arrays, whose memory the change has already reserved.
 
 namespace meshlo {
 
-/// Makes room for all modules and connections.
+/// Reserves memory for all modules and connections.
 void TModularMap::ReserveOrder() {
   const auto reserve = [](auto& list, std::size_t count) {
     if (list.capacity() < count) list.reserve(2 * count);
@@ -37,9 +37,10 @@ void TModularMap::ForEachOutput(Visit visit) {
   }
 }
 
-/// Gives the outputs what their delayed connections read. Blocks go on while it allocates.
+/// Extends the histories of outputs whose connections need longer delays. Memory is allocated without the lock, so that
+/// blocks can run at the same time.
 void TModularMap::GrowHistories() {
-  std::vector<TMultiBufferDelay> built;  // and then the old ones
+  std::vector<TMultiBufferDelay> built;  // new histories; after the swap, the old ones
   for (;;) {
     std::vector<std::uint32_t> wanted;
     {
@@ -66,7 +67,7 @@ void TModularMap::GrowHistories() {
 void TModularMap::UpdateOrder() {
   if (measuring_) ResetItems();
 
-  // The modules, then the two host nodes. One that is not in the graph yet has no index.
+  // The modules come first, then the two host nodes. A module that is not in the graph yet has the index -1.
   const auto count = static_cast<std::int32_t>(Modules.size());
   for (std::int32_t i = 0; i < count; ++i) Modules[i]->orderIndex_ = i;
   FromNode->orderIndex_ = count;
@@ -87,7 +88,7 @@ void TModularMap::UpdateOrder() {
   std::int32_t end = 0;
   for (OrderNode& node : orderNodes_) {
     const std::int32_t targets = node.TargetEnd;
-    node.TargetEnd = end;  // moves on as the targets are filled in
+    node.TargetEnd = end;  // advances while the targets are filled in
     end += targets;
   }
   orderTargets_.resize(end);
@@ -136,7 +137,7 @@ void TModularMap::UpdateOrder() {
   FindDirectConnections();
 }
 
-/// Finds the sources that can still be heard, and keeps what the inputs will read of them.
+/// Finds the outputs that fading connections can still read, and reserves their buffers and histories for that.
 void TModularMap::FindFadingSources() {
   for (FadingConnection& fading : fadingConnections_) {
     fading.Source = nullptr;
@@ -145,10 +146,11 @@ void TModularMap::FindFadingSources() {
     const std::int32_t layer = input->Module == ToNode.get() ? INT32_MAX - 1 : +input->Module->Layer;
     if (port->Module != FromNode.get() && port->Module->Layer >= layer) continue;
     auto& output = static_cast<TModularOutput&>(*port);
-    // It may be another one by now, that took over the identifier.
+    // Another output may have taken over the ID, and has no history yet.
     if (fading.Delay > 0 && output.history_.Length() < fading.Delay + blockSize_) continue;
     output.longestDelay_ = std::max(output.longestDelay_, fading.Delay);
-    // One more: a module beside that one must not take the memory for its own, and write to it.
+    // The additional layer shows FindDirectConnections that the output has another reader. Otherwise, a module in the
+    // same layer could use the buffer as its own input and overwrite it.
     output.lastReaderLayer_ = std::max(output.lastReaderLayer_, layer + 1);
     fading.Source = &output;
   }
@@ -175,7 +177,7 @@ void TModularMap::SortByLayer() {
       const TModularModule& module = *step.Module;
       step.OnlyInput = module.ActiveInputs.size() == 1 ? module.ActiveInputs.front() : nullptr;
       step.OnlyOutput = module.ActiveOutputs.size() == 1 ? module.ActiveOutputs.front() : nullptr;
-      // A module that is alone in its layer would only wait for its worker.
+      // With a single module in the layer, the audio thread would only wait for the worker.
       step.Threaded = module.Threaded() && layer.ModuleCount > 1;
       step.NeedsEndBlock = module.WantsBlockEnds || std::ranges::any_of(module.ActiveOutputs, carriesEvents);
       layer.ThreadedCount += step.Threaded;
@@ -184,8 +186,9 @@ void TModularMap::SortByLayer() {
   }
 }
 
-/// Gives each output the memory of one that nobody reads any more: what a module writes then stays in the processor's
-/// nearest cache until the next one reads it. Modules of one layer may run at the same time and never share.
+/// Gives each output the buffer of an output that is no longer read. What a module writes then stays in the L1 cache
+/// until the next module reads it. Modules of the same layer never share buffers, because they may run at the same
+/// time.
 void TModularMap::ShareBuffers() {
   TModularOutput* free = nullptr;
   for (std::size_t layer = 0; layer < layers_.size(); ++layer) {
@@ -216,8 +219,8 @@ void TModularMap::FindDirectConnections() {
       const TModularConnection* const connection = input->Sources[0];
       const bool hasOtherReaders =
           connection->Output->Connections.size() > 1 || connection->Output->lastReaderLayer_ > step.Module->Layer;
-      if (connection->delay_ == 0 && !(hasOtherReaders && step.Module->ChangesInputs))
-        input->directConnection_ = connection;
+      const bool needsCopy = hasOtherReaders && step.Module->ChangesInputs;
+      if (connection->delay_ == 0 && !needsCopy) input->directConnection_ = connection;
     }
   }
 }

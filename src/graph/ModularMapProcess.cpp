@@ -11,12 +11,15 @@
 namespace meshlo {
 namespace {
 
-/// Waking the workers and waiting for them takes about half of that, so it pays only for layers with more to do.
+/// Workers are used only for layers that take at least this long. Waking them and waiting for them takes about half the
+/// time.
 constexpr double WorthWorkersSeconds = 250e-6;
-/// Handing a module to another core takes up to some microseconds, which count as its own time there. Modules below
-/// that do not ask for workers, else a layer of many small ones would never get off them again.
+/// Moving a module to another core costs a few microseconds, which are measured as time of the module. Modules below
+/// this limit are therefore not counted in favour of workers. Otherwise, a layer of many small modules would never
+/// return to the audio thread.
 constexpr double WorthHandingOverSeconds = 5e-6;
-/// How often the modules are timed when nobody measures. Where all together are too quick for workers, they never are.
+/// While measuring is off, only one in this many blocks times its modules. If the whole graph is too quick for workers,
+/// no block does.
 constexpr std::uint32_t BlocksBetweenTimes = 8;
 
 }  // namespace
@@ -25,8 +28,8 @@ void TModularMap::Process(std::uint32_t frames) {
   bool latencyChanged;
   {
     const std::scoped_lock hold(lock_);
-    // Edits have allocated what they need. A module that changed its latency inside a block has not, and cannot wait
-    // for another thread: offline, much would be rendered without the delay.
+    // Edits have already allocated the histories that they need. A module that changed its latency inside a block has
+    // not. Another thread would be too late: an offline render would produce a lot of audio without the delay.
     if (UpdateLatencies()) GrowHistories();
     if (std::exchange(orderChanged_, false) && callback_) callback_->OrderChanged();
     blockFrames_ = frames;
@@ -58,7 +61,7 @@ void TModularMap::ProcessLayers() {
       ProcessOnWorkers(layers_[done++]);
       continue;
     }
-    // Layers that stay on this thread are one long list.
+    // Process consecutive layers that stay on this thread as one list.
     const std::int32_t first = layers_[done].First;
     while (done < layers_.size() && !layers_[done].WorthWorkers) ++done;
     const std::size_t end = done < layers_.size() ? layers_[done].First : order_.size();
@@ -74,7 +77,7 @@ void TModularMap::ProcessLayers() {
 
 void TModularMap::ProcessHere(std::span<const Step> steps) {
   for (std::size_t i = 0; i < steps.size(); ++i) {
-    // The memory of those that come next is fetched while this one works.
+    // Prefetch the data of the next modules while this module is processed.
     if (i + 2 < steps.size()) __builtin_prefetch(steps[i + 2].Module);
     if (i + 1 < steps.size()) {
       const Step& next = steps[i + 1];
@@ -84,13 +87,14 @@ void TModularMap::ProcessHere(std::span<const Step> steps) {
       next.ForEachOutput([](const TModularOutput& output) { __builtin_prefetch(&output.FramesWritten); });
     }
     ProcessModule(steps[i]);
-    // Meters wait for the peaks, and what comes next would wait for the meters: they move one module later.
+    // Update the meters one module late. The processor is still computing the latest peaks, and waiting for them would
+    // delay the next module.
     if (i > 0) DecayMeters(steps[i - 1]);
   }
   if (!steps.empty()) DecayMeters(steps.back());
 }
 
-/// The events of a block are gone with it.
+/// Clears the events of the block and calls the EndBlock functions of the modules.
 void TModularMap::EndBlock() {
   for (TModularOutput* output : FromNode->ActiveOutputs) {
     output->Events.Clear();
@@ -153,7 +157,7 @@ void TModularMap::WorkerProc(void* self, ThreadSlot*) {
   }
 }
 
-/// On every thread of a layer at once: each module is taken by the thread that counts down to it.
+/// Runs on all threads of a layer at the same time. The shared counter gives each module to one thread.
 void TModularMap::ProcessThreadedModules() {
   for (std::int32_t i; (i = --workRemaining_) >= 0;) {
     if (workList_[i].Threaded) ProcessModule(workList_[i]);
@@ -180,7 +184,8 @@ MESHLO_INLINE void TModularMap::ProcessModule(Step step) {
 MESHLO_INLINE void TModularMap::GatherInput(TModularInput& input) {
   const TModularConnection* const connection = input.directConnection_;
   if (connection && connection->IsPlain() && !input.hasFadingConnections_) {
-    // As it is: nothing has to be copied. Whoever reads what was just written waits, and it seldom changes.
+    // Use the output's buffer without a copy. The pointer seldom changes, and it is written only if it does: reading a
+    // value that was just written takes longer.
     if (input.samples_ != connection->Output->samples_) input.samples_ = connection->Output->samples_;
   } else if (input.IOType == PortType::Audio) {
     MixSources(input);
@@ -200,7 +205,7 @@ void TModularMap::GatherEvents(TModularInput& input) {
         input.Events.AddEvent(event);
       }
     } else if (!wasMuted) {
-      input.IOChanged(connection);  // notes that sound would never hear of their end
+      input.IOChanged(connection);  // otherwise, playing notes would never end
     }
   }
 }
@@ -230,16 +235,17 @@ void TModularMap::MixFadingConnections(const TModularInput& input, InputMix& mix
   }
 }
 
-/// Lets the connection go out where it was heard before its delay changed, and returns how many frames of this block
-/// are silent where it is heard now: all, until one that fades in has a whole block for it.
+/// Fades the connection out at its old delay if the delay has changed. Returns how many frames at the start of this
+/// block are silent at the new delay. If the connection has to fade in and samples are still missing, the whole block
+/// is silent, because a fade takes exactly one block.
 std::uint32_t TModularMap::ChangeDelay(TModularConnection& connection, InputMix& mix) const {
   const std::int32_t oldDelay = std::exchange(connection.lastDelay_, connection.delay_);
   if (oldDelay != connection.delay_ && connection.WasAudible()) {
     const float gain = std::exchange(connection.lastGain_, 0.0f);
     MixOutput(*connection.Output, oldDelay, 0, {gain, -gain / static_cast<float>(blockFrames_)}, mix);
   }
-  if (connection.delay_ > 0 &&
-      connection.Output->history_.Length() < connection.delay_ + blockFrames_) {  // its memory is on the way
+  // The history may still be too short, while GrowHistories allocates a longer one.
+  if (connection.delay_ > 0 && connection.Output->history_.Length() < connection.delay_ + blockFrames_) {
     connection.missingHistory_ = connection.delay_;
     connection.lastGain_ = 0;
     return blockFrames_;
@@ -263,17 +269,17 @@ MESHLO_INLINE void TModularMap::MixOutput(const TModularOutput& output, std::int
   }
 }
 
-/// What the module wrote becomes what others hear.
+/// Prepares the samples or events that the module wrote for the modules that read them.
 MESHLO_INLINE void TModularMap::CompleteOutput(TModularOutput& output, float gain) const {
   if (output.IOType != PortType::Audio) return output.Events.Swap();
   const std::uint32_t written = output.FramesWritten;
   float* const samples = output.samples_;
   if (gain != 1) CopyMonoGain(samples, samples, static_cast<int>(2 * written), gain);
-  // One value that is not finite would silence the reverbs and filters behind it for good.
+  // A single value that is not finite would permanently silence all reverbs and filters behind it.
   const auto [left, right] = PeakFiniteStereo(samples, static_cast<int>(written));
   output.Peaks[0] = left;
   output.Peaks[1] = right;
-  // Silence after what was written, so that nobody reads the previous block.
+  // Fill the rest with silence, so that no module reads samples of the previous block.
   if (written < blockFrames_) std::fill(samples + 2 * written, samples + 2 * blockFrames_, 0.0f);
   std::copy_n(samples + 2 * blockFrames_ - 2, 2, output.lastFrame_.begin());
   const bool delayed = output.longestDelay_ > 0 && output.history_.Length() >= blockFrames_;
@@ -304,7 +310,7 @@ void TModularMap::ComputeCPUFigures(double seconds) {
     total = processItem_.GetValue();
     modules = modulesItem_.GetValue();
   }
-  // Until the first period is over, all are 0.
+  // All figures are 0 until the first period is complete.
   if (!(total > 0)) percent = 0;
   CPUTotal = static_cast<float>(seconds * percent);
   CPUOverhead = static_cast<float>(std::max(total - modules, 0.0) * percent);

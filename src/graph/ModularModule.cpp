@@ -7,7 +7,8 @@
 namespace meshlo {
 namespace {
 
-/// Where a port of that type goes. `position` counts within the ports of its type; a negative one is their end.
+/// Returns the place for a new port of that type. `position` counts only the ports of that type. A negative position
+/// stands for the place after the last of them.
 template <class Ports>
 auto Place(const Ports& ports, PortType type, std::ptrdiff_t position) {
   const auto before = std::find_if(ports.rbegin(), ports.rend(), [&](auto& port) { return port->IOType < type; });
@@ -16,7 +17,7 @@ auto Place(const Ports& ports, PortType type, std::ptrdiff_t position) {
   return ports.begin() + (position < 0 ? end : std::min(before.base() - ports.begin() + position, end));
 }
 
-/// Removes by moving the last port into the gap.
+/// Removes the port and moves the last one into the gap.
 template <class Ports>
 typename Ports::value_type TakeOut(Ports& ports, const TModularIO* port) {
   const auto found = std::find_if(ports.begin(), ports.end(), [&](auto& other) { return &*other == port; });

@@ -14,7 +14,7 @@ namespace meshlo {
 class TDIBmp;
 class TPerformanceItem;
 
-/// A node of the graph. A subclass supplies Process.
+/// A node of the graph. Subclasses override Process.
 class TModularModule {
  public:
   struct Stats {
@@ -24,17 +24,19 @@ class TModularModule {
     std::int32_t OutCount = 0;
   };
 
-  // What each block needs comes first, together.
+  // Fields that every block needs come first, so that they are close together in memory.
   TModularMap* const Map;
-  // New ports come in the order audio, event, parameter. Removal moves the last port into the gap, and ArrangeIOs
-  // brings back the order of a project.
-  std::vector<TModularInput*> ActiveInputs;  // the enabled ones
+  // New ports are inserted in the order audio, event, parameter. Removing a port moves the last one into the gap;
+  // ArrangeIOs restores the order that a project has saved.
+  std::vector<TModularInput*> ActiveInputs;  // only enabled ports
   std::vector<TModularOutput*> ActiveOutputs;
   Relaxed<float> OutputGain = 1;
-  Relaxed<float> PeakLeft = 0;  // of the last block
+  Relaxed<float> PeakLeft = 0;  // in the last block
   Relaxed<float> PeakRight = 0;
-  bool FixedBuffers = false;   // each port keeps its own memory, for those who know its address between blocks
-  bool ChangesInputs = false;  // writes to their buffers, which others must not hear
+  // Each port keeps its own buffer, because other code accesses the buffers between blocks.
+  bool FixedBuffers = false;
+  // Process overwrites the input buffers, so they must not be shared with other modules.
+  bool ChangesInputs = false;
 
   std::vector<std::unique_ptr<TModularInput>> AllInputs;
   std::vector<std::unique_ptr<TModularOutput>> AllOutputs;
@@ -43,7 +45,7 @@ class TModularModule {
   String Caption;
   String InfoText;
 
-  // As RefreshPotentialIOs found them. An entry may outlive its port.
+  // Filled by RefreshPotentialIOs. An entry may outlive its port.
   std::vector<TModularPotentialIO> PotentialInputs;
   std::vector<TModularPotentialIO> PotentialOutputs;
 
@@ -52,7 +54,7 @@ class TModularModule {
   Relaxed<std::int32_t> Layer = 0;
   bool ThreadingAllowed = true;
   Relaxed<bool> WantsTicks = false;
-  bool WantsBlockEnds = false;  // EndBlock is called
+  bool WantsBlockEnds = false;  // call EndBlock after each block
   Relaxed<bool> SkipProcessing = false;
 
   Relaxed<std::int32_t> VoiceCount = 0;
@@ -60,60 +62,64 @@ class TModularModule {
   Relaxed<double> CPUSeconds = 0;
   Relaxed<float> CPUPercent = 0;
 
-  /// An ID of 0 takes the graph's next one. Give the module to TModularMap::AddModule.
+  /// With an ID of 0, the module gets the graph's next free ID. Pass the new module to TModularMap::AddModule.
   TModularModule(TModularMap* map, StringView name, std::uint64_t id = 0);
   virtual ~TModularModule();
   TModularModule(const TModularModule&) = delete;
   TModularModule& operator=(const TModularModule&) = delete;
 
-  /// Position counts within the ports of the same type; a negative one means the end.
+  /// The position counts only ports of the same type. With a negative position, the port becomes the last of its type.
   void AddIO(std::unique_ptr<TModularIO> port, std::int32_t position = -1);
   virtual void DeleteIO(TModularIO* port);
-  /// nullptr when there is none with that identifier on that side, as for 0.
+  /// Returns nullptr if that side has no port with the ID. An ID of 0 never matches.
   TModularIO* FindIO(bool isInput, std::uint64_t id) const;
-  /// Frees all ports.
+  /// Deletes all ports.
   virtual void ClearIOs();
-  /// Lists the port anew after its Enabled changed.
+  /// Updates the lists of active ports after the port's Enabled has changed.
   void UpdateIOActive(TModularIO* port);
 
   virtual void SetName(StringView name);
-  /// An empty text shows the name.
+  /// An empty caption is replaced by the name.
   virtual void SetCaption(StringView caption);
 
   virtual void RebuildPotentialIOs();
-  /// Shows or hides a port. Returns the port, or nullptr when nothing was done.
+  /// Shows or hides a port. Returns the port if it still exists, but nullptr if nothing changed or the owner of the
+  /// graph manages the port.
   virtual TModularIO* ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable);
   void EnablePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable);
-  /// Hides a port as the list of potential ones would.
+  /// Hides a port, as if the user had switched it off in the list of potential ports.
   void ReactivateIO(TModularIO* port);
   void RefreshPotentialIOs();
-  /// A removable port was switched off.
+  /// Called after a removable port was switched off.
   virtual void PotentialIOReady(TModularIO*) {}
-  /// One more group of ports on that side.
+  /// Adds a group of inputs or outputs.
   virtual void AddPortGroup(bool) {}
 
   bool Threaded() const { return threaded_; }
   void SetThreaded(bool threaded);
   virtual void SetBlockSize(std::uint32_t frames);
 
-  /// Tells the listeners when it changes. Follow with TModularMap::ModuleChanged, so that the next block counts it.
+  /// Notifies the listeners if the latency changes. Call TModularMap::ModuleChanged afterwards, so that the next block
+  /// uses the new latency.
   void SetOwnLatency(std::int32_t frames);
 
   bool HasConnections() const;
-  /// The enabled ports stand as they do in the list, those that it lacks behind them.
+  /// Sorts the enabled ports as in the list. Ports that are not in the list come last.
   void ArrangeIOs(const TIOIDList& list);
   void DisconnectAll();
   bool HasIOOfType(PortType type, bool inputs, bool outputs, bool requireBoth) const;
   std::vector<TModularIO*> ListIOs(bool isInput, PortType type) const;
 
-  /// The host's sequencer tick, for modules that want it. Holds the graph lock.
+  /// Called for each tick of the host's sequencer if WantsTicks is set, under the graph lock.
   virtual void Tick() {}
-  /// One block, in which the ports stay. Audio thread or a worker, under the graph lock.
+  /// Processes one block. Called on the audio thread or a worker, under the graph lock, so that the ports stay the
+  /// same.
   virtual void Process(std::uint32_t) {}
-  /// All modules have run. Audio thread, under the graph lock.
+  /// Called after all modules have processed the block: on the audio thread, under the graph lock.
   virtual void EndBlock() {}
 
-  /// A connection of one of the ports is being removed, or one that carries events was muted.
+  /// Called when a connection of one of the ports is removed, or when an event connection falls silent because it was
+  /// muted or the module at its output crashed.
   virtual void IOChanged(TModularConnection*) {}
 
   virtual TDIBmp* GetImage() const { return nullptr; }
@@ -127,10 +133,11 @@ class TModularModule {
   Relaxed<bool> threaded_ = true;
   TPerformanceItem* const perfItem_;  // owned by the graph's monitor
 
-  // The graph's own notes: of a search on the main thread, and of the processing order.
+  // Working data of the graph, for searches on the main thread and for the processing order.
   std::uint32_t searchMark_ = 0;
   std::int32_t orderIndex_ = -1;
-  double blockSeconds_ = 250e-6;  // smoothed time of one block; until it has run, a module is worth a worker
+  // Smoothed processing time per block. The initial value makes a new module worth a worker.
+  double blockSeconds_ = 250e-6;
 };
 
 }  // namespace meshlo

@@ -6,18 +6,20 @@
 
 namespace meshlo {
 
-/// The last interleaved stereo frames of an output. Each delayed connection reads from as far back as it wants.
+/// Stores the latest frames of an output, as interleaved stereo. Each delayed connection reads them at its own
+/// distance.
 class TMultiBufferDelay {
  public:
   TMultiBufferDelay() = default;
   explicit TMultiBufferDelay(std::uint32_t frames) : ring_(2 * std::size_t{frames}), length_(frames) {}
 
   std::uint32_t Length() const { return length_; }
-  /// Not more frames than the length.
+  /// Appends at most Length() frames.
   void Write(const float* source, std::uint32_t frames);
-  /// The frames from `distance` before the end of the last block on: at most `frames`, fewer where the ring wraps.
+  /// Returns frames that begin `distance` frames before the end of the written ones: at most `frames`, and fewer where
+  /// the ring wraps around.
   std::span<const float> Read(std::uint32_t distance, std::uint32_t frames) const;
-  /// Takes over the frames of a shorter line.
+  /// Copies the frames of a shorter delay line.
   void Continue(const TMultiBufferDelay& other);
 
  private:

@@ -37,7 +37,8 @@ void TPerformanceItem::StopAndCount(std::uint32_t samples) {
   counted_ += static_cast<std::int32_t>(samples);
   if (counted_ < rate_) return;
   previous_ = current_;
-  // Of a longer stretch, only the part that belongs to the period counts; the rest stays for the next one.
+  // If the measured time exceeds the period, only the part within the period counts. The rest is kept for the next
+  // period.
   const double period = counted_ == rate_ ? accumulated_ : accumulated_ * rate_ / counted_;
   current_ = period;
   accumulated_ -= period;

@@ -9,13 +9,13 @@
 
 namespace meshlo {
 
-/// A stopwatch that adds up the stretches it measures and gives a figure per period of audio. One thread at a time
-/// measures; any thread may read the value.
+/// A stopwatch that adds up processing times and reports the sum for each period of audio. Only one thread at a time
+/// may measure. Any thread may read the value.
 class TPerformanceItem {
  public:
   const String Name;
 
-  /// `rate`: samples per period; 44100 when 0 or below.
+  /// `rate` is the number of samples per period. 0 and negative rates stand for 44100.
   TPerformanceItem(StringView name, std::int32_t rate);
 
   void Reset();
@@ -23,11 +23,11 @@ class TPerformanceItem {
   std::int32_t Rate() const { return rate_; }
   void Start();
   void Stop();
-  /// A stretch that the caller measured.
+  /// Adds a time that the caller measured.
   void Add(double seconds) { accumulated_ += seconds; }
-  /// Ends the period when enough samples have been counted.
+  /// Stops, and ends the period once enough samples have been counted.
   void StopAndCount(std::uint32_t samples);
-  /// Seconds per period, the mean of the last two.
+  /// Returns the seconds per period, as the mean of the last two periods.
   double GetValue() const;
 
  private:
@@ -40,7 +40,7 @@ class TPerformanceItem {
   Relaxed<double> previous_ = 0;
 };
 
-/// Items that share one period.
+/// Performance items with a common period.
 class TPerformanceMonitor {
  public:
   explicit TPerformanceMonitor(std::int32_t rate);

@@ -29,7 +29,7 @@ TEST(ModularIO, ConnectsOnlyCompatiblePorts) {
   EXPECT_EQ(a.Out().ConnectTo(nullptr), nullptr);
   EXPECT_EQ(a.Out().ConnectTo(&a.In()), nullptr) << "same module";
   EXPECT_EQ(a.In().ConnectTo(&b.In()), nullptr) << "two inputs";
-  EXPECT_EQ(a.Out().ConnectTo(event.get()), nullptr) << "types";
+  EXPECT_EQ(a.Out().ConnectTo(event.get()), nullptr) << "different types";
   b.In().SetEnabled(false);
   EXPECT_EQ(a.Out().ConnectTo(&b.In()), nullptr) << "disabled";
   b.In().SetEnabled(true);

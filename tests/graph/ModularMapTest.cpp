@@ -15,7 +15,7 @@ using testing::ElementsAre;
 
 namespace {
 
-/// Writes down what a graph tells, as "3 Synth".
+/// Records the notifications of a graph as a number and a name, such as "3 Synth".
 class Log : public TModularMapListener {
  public:
   std::vector<std::u16string> Lines;
@@ -38,7 +38,7 @@ std::vector<float> Ramp(float first, std::size_t count) {
   return ramp;
 }
 
-/// Makes a module late by that many frames.
+/// Makes the module delay its input by that many frames, and report them as its latency.
 void DelayBy(TestGraph& graph, TestModule& module, std::int32_t frames) {
   module.Work = [last = std::deque<float>(2 * frames)](TestModule& self, std::uint32_t count) mutable {
     for (std::uint32_t i = 0; i < 2 * count; ++i) {
@@ -131,7 +131,7 @@ TEST(ModularMap, OrdersModulesByLayer) {
   a.Out().ConnectTo(&c.In());
   b.Out().ConnectTo(&c.In())->Muted = true;
   graph.HostIn().ConnectTo(&d.In());
-  graph.Map.SetThreadingEnabled(false);  // layers run in order either way, modules of one layer only on one thread
+  graph.Map.SetThreadingEnabled(false);  // workers would run the modules of a layer in any order
   std::u16string order;
   for (const auto& module : graph.Map.Modules) {
     static_cast<TestModule&>(*module).Work = [&](TestModule& self, std::uint32_t) { order += self.Name; };
@@ -199,7 +199,7 @@ TEST(ModularMap, FadesInConnectionsMadeDuringPlayback) {
   graph.HostIn().ConnectTo(&graph.HostOut());
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(0, 2, 4, 6));
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
-  // Nothing that was loaded since is cut.
+  // After a reset, new connections start at full gain.
   graph.Map.Reset();
   graph.Map.ClearConnections();
   graph.HostIn().ConnectTo(&graph.HostOut());
@@ -219,12 +219,12 @@ TEST(ModularMap, FadesFromOneDelayToAnother) {
   EXPECT_THAT(graph.Process(Ramp(1, 4)), ElementsAre(1, 2, 3, 4));
   delayBy(6);
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(8, 6, 4, 2));
-  EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(0)) << "there are two frames to hear, but the fade takes a whole block";
+  EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(0)) << "two frames are available, but a fade takes a whole block";
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(0, 2, 4, 6));
   for (const std::int32_t frames : {0, 6}) delayBy(frames);
-  EXPECT_THAT(graph.Process({16, 16, 16, 16}), Each(8)) << "there and back between two blocks";
+  EXPECT_THAT(graph.Process({16, 16, 16, 16}), Each(8)) << "the delay changed and changed back between two blocks";
   delayBy(4);
-  EXPECT_THAT(graph.Process({16, 16, 16, 16}), ElementsAre(8, 10, 16, 16)) << "8 8 16 16, and 16 four times";
+  EXPECT_THAT(graph.Process({16, 16, 16, 16}), ElementsAre(8, 10, 16, 16)) << "from 8 8 16 16 to 16 16 16 16";
   delayBy(0);
   EXPECT_THAT(graph.Process({32, 32, 32, 32}), ElementsAre(16, 20, 24, 28));
   EXPECT_THAT(graph.Process({32, 32, 32, 32}), Each(32));
@@ -246,9 +246,9 @@ TEST(ModularMap, FadesOutRemovedConnections) {
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(12, 11, 10, 9)) << latency;
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
     graph.HostIn().Disconnect(&copy.In());
-    EXPECT_THAT(graph.Process({16, 16, 16, 16}), ElementsAre(16, 12, 8, 4)) << "its source plays on";
+    EXPECT_THAT(graph.Process({16, 16, 16, 16}), ElementsAre(16, 12, 8, 4)) << "the source still runs";
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(0));
-    // Nothing is to be heard of a module that only takes another one's place.
+    // Replacing a path with an equal one must not be audible.
     graph.HostIn().ConnectTo(&graph.HostOut());
     graph.HostIn().ConnectTo(&copy.In());
     copy.Out().Disconnect(&graph.HostOut());
@@ -266,13 +266,13 @@ TEST(ModularMap, FadesOutRemovedConnections) {
 TEST(ModularMap, KeepsTheSourceOfAFadingConnectionIntact) {
   for (const bool beside : {false, true}) {
     TestGraph graph;
-    graph.Map.SetThreadingEnabled(false);  // "mute" comes first
+    graph.Map.SetThreadingEnabled(false);  // so that "mute" runs first
     TestModule &source = graph.Add(), &other = graph.Add(), &mute = graph.Add(), &copy = graph.Add();
     mute.ChangesInputs = true;
     mute.Work = [](TestModule& module, std::uint32_t frames) { std::fill_n(module.In().Buffer(), 2 * frames, 0.0f); };
     for (TestModule* module : {&source, &other}) graph.HostIn().ConnectTo(&module->In());
     source.Out().ConnectTo(&mute.In());
-    other.Out().ConnectTo(&copy.In(), {.Muted = true});  // keeps it in the layer of "mute"
+    other.Out().ConnectTo(&copy.In(), {.Muted = true});  // keeps "copy" in the same layer as "mute"
     copy.Out().ConnectTo(&graph.HostOut());
     TModularIO& reader = beside ? copy.In() : graph.HostOut();
     source.Out().ConnectTo(&reader);
@@ -307,7 +307,7 @@ TEST(ModularMap, SwapsModulesWithoutAGap) {
   chain(first, second);
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
   for (TestModule* module : {&first, &second}) module->DisconnectAll();
-  chain(second, first);  // the second one's lost source plays after it now
+  chain(second, first);  // the former source of "second" now runs after it
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
 }
@@ -330,7 +330,8 @@ TEST(ModularMap, SumsIndependentlyOfConnectionOrder) {
   do {
     TestGraph graph;
     TestModule* const copies[] = {&graph.Add(), &graph.Add(), &graph.Add()};
-    constexpr float gains[] = {1e9f, -1e9f, 1};  // the last one is lost beside one of the others alone
+    // The 1 is lost to rounding unless the other two cancel each other out first.
+    constexpr float gains[] = {1e9f, -1e9f, 1};
     for (TestModule* copy : copies) graph.HostIn().ConnectTo(&copy->In());
     for (const std::size_t i : order) copies[i]->Out().ConnectTo(&graph.HostOut())->Gain = gains[i];
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
@@ -353,7 +354,8 @@ TEST(ModularMap, NeverReplaysThePreviousBlock) {
   EXPECT_THAT(graph.Process({0, 0, 0, 0}), Each(0));
 }
 
-/// Two graphs alike, but for the memory: in one each port has its own. Wires come, go and change between blocks.
+/// Compares two equal graphs, one of which has separate buffers for all ports. Between blocks, connections are added,
+/// removed and changed.
 TEST(ModularMap, GivesTheSameResultWithSharedBuffers) {
   TestGraph shared, separate;
   std::mt19937 random(1);
@@ -428,7 +430,7 @@ TEST(ModularMap, AlignsPathsOfDifferentLatency) {
   EXPECT_EQ(graph.Map.OutputLatency(), 3);
   EXPECT_EQ(fast.TotalLatency, 0);
 
-  // A change elsewhere leaves the lines alone.
+  // A change elsewhere does not affect the delay lines.
   graph.HostIn().ConnectTo(&graph.Add(u"Other").In());
   EXPECT_THAT(graph.Process(Ramp(11, 3)), ElementsAre(16, 18, 20));
 }
@@ -453,7 +455,8 @@ TEST(ModularMap, StartsADelayedConnectionSilent) {
 }
 
 TEST(ModularMap, DelaysEachConnectionOfAnOutputSeparately) {
-  // One source, heard directly and beside modules of every latency; blocks of all sizes, which change on the way.
+  // One output feeds each target twice: directly, and through a module with a latency. The block size varies, and its
+  // maximum grows halfway.
   TestGraph graph(32);
   constexpr std::array latencies{1, 30, 64, 200, 1000};
   std::vector<TestModule*> targets;
@@ -475,8 +478,8 @@ TEST(ModularMap, DelaysEachConnectionOfAnOutputSeparately) {
     for (std::size_t i = 0; i < latencies.size(); ++i) {
       for (std::size_t frame = 0; frame < frames; ++frame) {
         const auto now = static_cast<float>(time + frame);
-        const float heard = targets[i]->In(1).Buffer()[2 * frame];
-        ASSERT_EQ(heard, std::max(0.0f, now - latencies[i])) << latencies[i] << " at " << now;
+        const float received = targets[i]->In(1).Buffer()[2 * frame];
+        ASSERT_EQ(received, std::max(0.0f, now - latencies[i])) << latencies[i] << " at " << now;
       }
     }
     time += frames;
@@ -545,10 +548,10 @@ TEST(ModularMap, MeasuresOnlyWhenEnabled) {
   EXPECT_EQ(graph.Map.CPUTotal, 0);
   graph.Map.SetMeasuring(true);
   second();
-  // 100 blocks of 0.2 ms in a second.
+  // 100 blocks of 0.2 ms per second of audio.
   EXPECT_GE(module.CPUPercent, 2);
   EXPECT_GE(graph.Map.CPUModules, module.CPUPercent);
-  EXPECT_EQ(graph.Map.CPUTotal, 200) << "a second in each half";
+  EXPECT_EQ(graph.Map.CPUTotal, 200) << "one second of processing per half second of audio";
   graph.Map.SetMeasuring(false);
   second();
   EXPECT_EQ(graph.Map.CPUTotal, 0);
@@ -561,7 +564,7 @@ TEST(PerformanceItem, SplitsALongMeasurementAtThePeriod) {
   item.StopAndCount(150);
   EXPECT_NEAR(item.GetValue(), 0.02, 1e-9);
   item.StopAndCount(50);
-  EXPECT_NEAR(item.GetValue(), 0.015, 1e-9) << "the 0.01 s that were left, and the mean of both";
+  EXPECT_NEAR(item.GetValue(), 0.015, 1e-9) << "the mean of 0.02 s and the remaining 0.01 s";
   item.SetRate(200);
   EXPECT_EQ(item.GetValue(), 0);
   EXPECT_EQ(TPerformanceItem(u"Item", 0).Rate(), 44100);

@@ -10,13 +10,13 @@
 #include "support/GraphModules.h"
 #include "support/Sanitizer.h"
 
-// Blocks on an audio thread while the main thread edits.
+// Blocks run on an audio thread while the main thread edits the graph.
 
 using namespace meshlo;
 
 namespace {
 
-/// Modules in two layers, some of them late, with audio and events between them.
+/// Builds two layers of modules, some with a latency, that exchange audio and events.
 void BuildBusyGraph(TestGraph& graph) {
   std::vector<TestModule*> sources;
   for (int i = 0; i < 8; ++i) {
@@ -71,7 +71,7 @@ TEST(RealTime, LongerDelaysAllocateNothingInTheNextBlock) {
   const auto block = [&] { graph.Map.Process(512); };
   for (int i = 0; i < 50; ++i) block();
   for (int edit = 1; edit < 4; ++edit) {
-    // A late module whose output meets all others, then one of the others without its own delay.
+    // A module with a long latency joins the sources of an input. The connections of all other sources now need delays.
     TestModule& late = graph.Add();
     late.SetOwnLatency(5000 * edit);
     graph.HostIn().ConnectTo(&late.In());
@@ -79,15 +79,15 @@ TEST(RealTime, LongerDelaysAllocateNothingInTheNextBlock) {
     EXPECT_EQ(CountAllocations(block), 0u) << "a new connection";
     late.SetOwnLatency(8000 * edit);
     graph.Map.ModuleChanged();
-    EXPECT_EQ(CountAllocations(block), 0u) << "a module that became later";
+    EXPECT_EQ(CountAllocations(block), 0u) << "a longer latency";
     graph.HostIn().DisconnectAt(0);
-    EXPECT_EQ(CountAllocations(block), 0u) << "a connection less";
+    EXPECT_EQ(CountAllocations(block), 0u) << "a removed connection";
   }
 }
 
 TEST(RealTime, EditsDoNotDisturbOtherConnections) {
-  // A ramp runs through a delayed path that nobody touches; everything else changes all the time. Some of the others
-  // hear the ramp, too, from further back each time.
+  // A ramp passes through a delayed connection that is never edited, while everything else changes all the time. Some
+  // of the other modules read the ramp, too, with ever longer delays.
   TestGraph graph(64);
   TestModule& late = graph.Add(u"Late");
   late.SetOwnLatency(100);
@@ -140,7 +140,7 @@ TEST(RealTime, EditsDoNotDisturbOtherConnections) {
 }
 
 TEST(RealTime, WorkersMayLockTheGraph) {
-  // Modules that take the graph lock inside the block, while the main thread wants it too.
+  // Modules lock the graph inside the block while the main thread tries to lock it, too.
   TestGraph graph;
   std::atomic<int> calls{0};
   int inside = 0;
@@ -161,8 +161,9 @@ TEST(RealTime, WorkersMayLockTheGraph) {
 }
 
 TEST(RealTime, KeepsManySmallModulesOnOneThread) {
-  if (IsSanitized) GTEST_SKIP() << "no module is small here";
-  // Handing them over costs more than they do, and makes them look slow enough for it.
+  if (IsSanitized) GTEST_SKIP() << "sanitizers make all modules slow";
+  // Moving small modules to workers takes longer than the modules themselves, and makes them look slow enough for
+  // workers.
   TestGraph graph(512);
   const auto caller = std::this_thread::get_id();
   std::atomic<int> elsewhere{0};
@@ -182,14 +183,14 @@ TEST(RealTime, KeepsManySmallModulesOnOneThread) {
 }
 
 TEST(RealTime, MovesSlowModulesToWorkers) {
-  if (std::thread::hardware_concurrency() < 2) GTEST_SKIP() << "there is nobody to hand them to";
+  if (std::thread::hardware_concurrency() < 2) GTEST_SKIP() << "needs a second core";
   TestGraph graph;
   const auto caller = std::this_thread::get_id();
   std::atomic<int> elsewhere{0};
   std::chrono::microseconds work{0};
   for (int i = 0; i < 4; ++i) {
     graph.Add().Work = [&](TestModule&, std::uint32_t) {
-      std::this_thread::sleep_for(work);  // a busy machine has time for the others then
+      std::this_thread::sleep_for(work);  // a sleeping thread lets the workers run even on a busy machine
       if (std::this_thread::get_id() != caller) ++elsewhere;
     };
   }
