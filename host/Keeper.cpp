@@ -30,21 +30,21 @@ constexpr auto AnswerTimeout = 5s;    // until an editor that was asked to exit 
 constexpr auto CleanupTimeout = 10s;  // for plug-ins, which may write files of their own at the end
 constexpr unsigned OrphanTimeout = 60;
 
-enum class News { Life, Work, EndsSoon, EndsInOrder };
+enum class MessageKind { Alive, Work, Exiting, ExitsNormally };
 
 struct Message {
-  News Kind;
-  Keeper::Duration Lacks{}, Pause{};
+  MessageKind Kind;
+  Keeper::Duration Missing{}, Pause{};
   // The lengths of what follows a message of kind Work: the two paths of the ProjectFile, and the state.
   std::size_t PathLength = 0, UnsavedLength = 0, StateSize = 0;
 };
 
 // Used by signal handlers, in both processes.
-std::atomic<int> endSignal = 0;
+std::atomic<int> exitSignal = 0;
 std::atomic<pid_t> firstProcess = 0;
 
-void TellToEnd(int signal) {
-  endSignal = signal;
+void RequestExit(int signal) {
+  exitSignal = signal;
   if (firstProcess == ::getppid()) {
     ::kill(firstProcess, signal);
   } else if (firstProcess) {  // The first process was killed, and cannot end this one if it hangs.
@@ -76,13 +76,13 @@ bool Send(int pipe, const Message& message) { return Put(pipe, std::as_bytes(std
 /// Runs in the first process and watches over the editor.
 class Watch {
  public:
-  Watch(pid_t editor, int news) : editor_(editor), news_{.fd = news, .events = POLLIN, .revents = 0} {}
+  Watch(pid_t editor, int pipe) : editor_(editor), pipe_{.fd = pipe, .events = POLLIN, .revents = 0} {}
 
   /// Waits until the editor has ended, and writes the unsaved work. Returns the exit code for the program.
   int Run();
   /// Describes how the editor ended and where the unsaved work is. Empty if there is nothing to report.
   const std::string& Report() const { return report_; }
-  bool IsToldToEnd() const { return isTold_; }
+  bool IsExitRequested() const { return isExitRequested_; }
 
  private:
   void Wait(const sigset_t& signals);
@@ -93,13 +93,13 @@ class Watch {
   std::string Reason(int status) const;
 
   const pid_t editor_;
-  pollfd news_;
+  pollfd pipe_;
   std::vector<std::byte> read_;  // the beginning of a message
-  News last_ = News::Life;
+  MessageKind stage_ = MessageKind::Alive;
   ProjectFile file_;
   std::vector<std::byte> state_;  // the unsaved work; empty if there is none
-  Keeper::Duration lacks_{}, pause_{}, silence_{};
-  bool isTold_ = false, isKilled_ = false, isSaved_ = false;
+  Keeper::Duration missing_{}, pause_{}, silence_{};
+  bool isExitRequested_ = false, isKilled_ = false, isSaved_ = false;
   std::string error_;  // why the unsaved work could not be written
   std::string report_;
 };
@@ -111,7 +111,7 @@ int Watch::Run() {
   for (const int signal : {SIGCHLD, SIGINT, SIGTERM, SIGHUP}) ::sigaddset(&signals, signal);
   ::sigprocmask(SIG_BLOCK, &signals, &before);
   std::signal(SIGCHLD, [](int) {});
-  OnEndSignals([](int signal) { endSignal = signal; });
+  OnEndSignals([](int signal) { exitSignal = signal; });
   int status = 0;
   while (::waitpid(editor_, &status, WNOHANG) == 0) Wait(before);
   while (Read()) {
@@ -122,20 +122,20 @@ int Watch::Run() {
 
 void Watch::Wait(const sigset_t& signals) {
   constexpr timespec second{.tv_sec = 1, .tv_nsec = 0};
-  const int count = ::ppoll(&news_, 1, &second, &signals);
+  const int count = ::ppoll(&pipe_, 1, &second, &signals);
   // Counts seconds of waiting instead of comparing times: both processes may have been stopped for a while.
   if (count == 0) silence_ += 1s;
   while (count > 0 && Read()) silence_ = 0s;
   // Repeats the signal while the editor still runs normally: a plug-in may have replaced the handler.
-  if (isTold_ && count > 0 && last_ == News::Life) ::kill(editor_, endSignal);
-  if (endSignal && !isTold_) {
-    isTold_ = true;
+  if (isExitRequested_ && count > 0 && stage_ == MessageKind::Alive) ::kill(editor_, exitSignal);
+  if (exitSignal && !isExitRequested_) {
+    isExitRequested_ = true;
     silence_ = 0s;
     Save();  // before the editor exits: during a shutdown there may be little time
-    ::kill(editor_, endSignal);
+    ::kill(editor_, exitSignal);
   }
-  const bool ends = last_ != News::Life;
-  if ((ends || isTold_) && silence_ > (ends ? CleanupTimeout : AnswerTimeout) + 2 * pause_) {
+  const bool isExiting = stage_ != MessageKind::Alive;
+  if ((isExiting || isExitRequested_) && silence_ > (isExiting ? CleanupTimeout : AnswerTimeout) + 2 * pause_) {
     isKilled_ = true;
     ::kill(editor_, SIGKILL);
   }
@@ -144,8 +144,8 @@ void Watch::Wait(const sigset_t& signals) {
 /// Reads what is in the pipe. Returns false if it was empty.
 bool Watch::Read() {
   std::byte piece[1 << 16];
-  const ssize_t count = ::read(news_.fd, piece, sizeof piece);
-  if (count == 0) news_.fd = -1;
+  const ssize_t count = ::read(pipe_.fd, piece, sizeof piece);
+  if (count == 0) pipe_.fd = -1;
   if (count <= 0) return false;
   read_.insert(read_.end(), piece, piece + count);
   Message message;
@@ -163,10 +163,10 @@ bool Watch::Read() {
 }
 
 void Watch::Take(const Message& message, const std::byte* data) {
-  if (message.Kind == News::Life) {
-    lacks_ = message.Lacks;
+  if (message.Kind == MessageKind::Alive) {
+    missing_ = message.Missing;
     pause_ = message.Pause;
-  } else if (message.Kind == News::Work) {
+  } else if (message.Kind == MessageKind::Work) {
     const std::string names(reinterpret_cast<const char*>(data), message.PathLength + message.UnsavedLength);
     data += names.size();
     if (!isSaved_) {  // afterwards, only this process knows the file of the unsaved work
@@ -174,10 +174,10 @@ void Watch::Take(const Message& message, const std::byte* data) {
       file_.Unsaved = names.substr(message.PathLength);
     }
     state_.assign(data, data + message.StateSize);
-    lacks_ = {};
-    if (isTold_) Save();
+    missing_ = {};
+    if (isExitRequested_) Save();
   } else {
-    last_ = message.Kind;
+    stage_ = message.Kind;
   }
 }
 
@@ -194,7 +194,7 @@ void Watch::Save() {
 
 std::string Watch::Reason(int status) const {
   if (isKilled_) {
-    return last_ == News::Life ? "The editor did not respond." : "A plug-in kept the editor from closing.";
+    return stage_ == MessageKind::Alive ? "The editor did not respond." : "A plug-in kept the editor from closing.";
   }
   if (!WIFSIGNALED(status)) return "The editor closed unexpectedly: a plug-in ended it, or it lost its display.";
   // A crash, or the user: desktops send the same signals to close a program by force.
@@ -204,28 +204,29 @@ std::string Watch::Reason(int status) const {
 int Watch::Conclude(int status) {
   Save();
   const int signal = WIFSIGNALED(status) ? WTERMSIG(status) : 0;
-  if (signal == SIGINT || signal == SIGTERM || signal == SIGHUP) {  // before AwaitEnd, so there was no work yet
+  // These signals end the editor only before it calls HandleExitRequests, when there is no work yet.
+  if (signal == SIGINT || signal == SIGTERM || signal == SIGHUP) {
     std::signal(signal, SIG_DFL);
     std::raise(signal);
   }
-  const bool inOrder = last_ == News::EndsInOrder && !isKilled_;
+  const bool isNormal = stage_ == MessageKind::ExitsNormally && !isKilled_;
   const auto report = [this](const std::string& text) { report_ += (report_.empty() ? "" : " ") + text; };
-  if (!inOrder) report(Reason(status));
+  if (!isNormal) report(Reason(status));
   if (isSaved_) report("Your unsaved work is in \"" + file_.Unsaved + "\".");
   if (!error_.empty()) {
     report("Your latest work could not be saved. " + error_);
-  } else if (!inOrder && (isSaved_ || lacks_ > 0s)) {
-    report("What you did in the last " + std::to_string(lacks_ / 1s + 2) + " seconds may be missing.");
-  } else if (!inOrder) {
+  } else if (!isNormal && (isSaved_ || missing_ > 0s)) {
+    report("What you did in the last " + std::to_string(missing_ / 1s + 2) + " seconds may be missing.");
+  } else if (!isNormal) {
     report("There was no unsaved work.");
   }
   if (!report_.empty()) std::cerr << "meshlo-host: " << report_ << std::endl;
-  return inOrder && error_.empty() && WIFEXITED(status) ? WEXITSTATUS(status) : 1;
+  return isNormal && error_.empty() && WIFEXITED(status) ? WEXITSTATUS(status) : 1;
 }
 
 }  // namespace
 
-Keeper::~Keeper() { Send(news_, {News::EndsInOrder}); }
+Keeper::~Keeper() { Send(pipe_, {MessageKind::ExitsNormally}); }
 
 void Keeper::Start(void (*showMessage)(const std::string& text)) {
   int ends[2];
@@ -243,41 +244,41 @@ void Keeper::Start(void (*showMessage)(const std::string& text)) {
     // A start from a menu has no terminal. The message box is a process of its own, so that scripts need not close it.
     // When the program was asked to exit, a logout may be going on, which the box would hold up.
     const bool hasTerminal = ::open("/dev/tty", O_RDONLY | O_CLOEXEC) >= 0;
-    if (!watch.Report().empty() && !watch.IsToldToEnd() && !hasTerminal && ::fork() == 0 && ::daemon(1, 0) == 0) {
+    if (!watch.Report().empty() && !watch.IsExitRequested() && !hasTerminal && ::fork() == 0 && ::daemon(1, 0) == 0) {
       OnEndSignals(SIG_DFL);
       showMessage(watch.Report());
     }
     std::_Exit(code);
   }
   ::close(ends[0]);
-  news_ = ends[1];
+  pipe_ = ends[1];
   ::prctl(PR_SET_PDEATHSIG, SIGTERM);
 }
 
-void Keeper::AwaitEnd(int screen) {
-  OnEndSignals(TellToEnd);
-  if (news_ < 0 || screen < 0) return;
+void Keeper::HandleExitRequests(int screen) {
+  OnEndSignals(RequestExit);
+  if (pipe_ < 0 || screen < 0) return;
   std::thread([screen] {
     pollfd connection{.fd = screen, .events = POLLRDHUP, .revents = 0};
     while (::poll(&connection, 1, -1) < 0) {
     }
-    TellToEnd(SIGTERM);
+    RequestExit(SIGTERM);
   }).detach();
 }
 
-bool Keeper::IsToldToEnd() { return endSignal != 0; }
+bool Keeper::IsExitRequested() { return exitSignal != 0; }
 
-void Keeper::ShowLife(Duration lacks, Duration pause) {
-  OnEndSignals(TellToEnd);  // a plug-in may have replaced the handlers
-  Send(news_, {News::Life, lacks, pause});
+void Keeper::ReportAlive(Duration missing, Duration pause) {
+  OnEndSignals(RequestExit);  // a plug-in may have replaced the handlers
+  Send(pipe_, {MessageKind::Alive, missing, pause});
 }
 
 bool Keeper::Keep(const ProjectFile& file, std::span<const std::byte> state) {
   const std::string names = file.Path + file.Unsaved;
-  return Send(news_, {News::Work, {}, {}, file.Path.size(), file.Unsaved.size(), state.size()}) &&
-         Put(news_, std::as_bytes(std::span(names))) && Put(news_, state);
+  return Send(pipe_, {MessageKind::Work, {}, {}, file.Path.size(), file.Unsaved.size(), state.size()}) &&
+         Put(pipe_, std::as_bytes(std::span(names))) && Put(pipe_, state);
 }
 
-void Keeper::EndSoon() { Send(news_, {News::EndsSoon}); }
+void Keeper::BeginExit() { Send(pipe_, {MessageKind::Exiting}); }
 
 }  // namespace meshlo::host

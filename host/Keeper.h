@@ -23,23 +23,23 @@ class Keeper {
   /// work, reports what happened, and exits with the editor's exit code. `showMessage` is for a report that no terminal
   /// would show. In a debugger there is only one process, and nothing is kept.
   void Start(void (*showMessage)(const std::string& text));
-  /// Handles the signals that ask the program to exit: from now on they only make IsToldToEnd return true. A broken
+  /// Handles the signals that ask the program to exit: from now on they only make IsExitRequested return true. A broken
   /// connection to the display does the same. `screen`: the socket of that connection, or -1.
-  void AwaitEnd(int screen);
-  static bool IsToldToEnd();
+  void HandleExitRequests(int screen);
+  static bool IsExitRequested();
 
   using Duration = std::chrono::steady_clock::duration;
-  /// Reports that the editor responds. Must be called several times a second. `lacks`: how much work is missing in the
-  /// copy; `pause`: how long the editor may be silent while it makes the next copy.
-  void ShowLife(Duration lacks, Duration pause);
+  /// Reports that the editor responds. Must be called several times a second. `missing`: for how long the user has
+  /// worked since the copy was made; `pause`: how long the editor may be silent while it makes the next copy.
+  void ReportAlive(Duration missing, Duration pause);
   /// Replaces the copy of the unsaved work. `state` is empty if everything is saved. Returns whether the first process
   /// received the copy.
   bool Keep(const ProjectFile& file, std::span<const std::byte> state);
   /// Reports that the editor is about to exit. Plug-ins get a few seconds for their own cleanup.
-  void EndSoon();
+  void BeginExit();
 
  private:
-  int news_ = -1;  // a pipe to the first process
+  int pipe_ = -1;  // a pipe to the first process
 };
 
 }  // namespace meshlo::host

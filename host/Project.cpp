@@ -87,15 +87,15 @@ Project::Project(Session& session, EditorWindow& window, Keeper& keeper)
   window.OnSave = [this] { Save(); };
   window.OnClose = [this] {
     if (!MayClose()) return;
-    ends_ = true;
+    hasEnded_ = true;
     session_.File.DiscardUnsaved();
     keeper_.Keep(session_.File, {});
-    keeper_.EndSoon();
+    keeper_.BeginExit();
     LeaveLoop();
   };
   open = this;
   std::atexit(OnExit);
-  keeper.AwaitEnd(static_cast<int>(Cocoa.QNScreenGetMetric(ScreenMetric::Connection)));
+  keeper.HandleExitRequests(static_cast<int>(Cocoa.QNScreenGetMetric(ScreenMetric::Connection)));
   timer_->SetInterval(WatchInterval);
   timer_->SetOnTimer(On<&Project::Watch>(this));
 }
@@ -109,16 +109,16 @@ void Project::LeaveLoop() {
 
 /// Copies the unsaved work if the user may have changed something, but not while a mouse button is held.
 void Project::Watch(TObject*) {
-  if (Keeper::IsToldToEnd()) {
+  if (Keeper::IsExitRequested()) {
     End();  // before leaving the loop, which may have to wait for a plug-in's own dialog
     return LeaveLoop();
   }
   const std::int64_t idle = Cocoa.QNScreenGetMetric(ScreenMetric::IdleTime);
   const auto now = Clock::now(), touched = now - milliseconds(std::max<std::int64_t>(idle, 0));
-  keeper_.ShowLife(std::max<Clock::duration>(touched - copied_, 0s), cost_);
+  keeper_.ReportAlive(touched > copied_ ? now - copied_ : 0s, copyTime_);
   // The application also counts as inactive while the user works in a window that a plug-in made itself.
   const auto pause =
-      std::max<Clock::duration>(Application->Active() ? CopyInterval : BackgroundCopyInterval, CopyShare * cost_);
+      std::max<Clock::duration>(Application->Active() ? CopyInterval : BackgroundCopyInterval, CopyShare * copyTime_);
   if (touched + PluginActivity > copied_ && now > copied_ + pause && idle >= 0 && Application->ModalLevel() == 0)
     KeepCopy();
 }
@@ -127,13 +127,13 @@ bool Project::KeepCopy() {
   copied_ = Clock::now();
   const During quiet(session_.Host.IsQuiet, true);
   const bool isKept = keeper_.Keep(session_.File, session_.UnsavedState());
-  cost_ = Clock::now() - copied_;
+  copyTime_ = Clock::now() - copied_;
   return isKept;
 }
 
 void Project::End() {
-  if (std::exchange(ends_, true)) return;
-  keeper_.EndSoon();
+  if (std::exchange(hasEnded_, true)) return;
+  keeper_.BeginExit();
   if (KeepCopy()) return;
   const std::vector<std::byte> state = session_.UnsavedState();
   if (!state.empty()) session_.File.KeepUnsaved(state);

@@ -43,9 +43,9 @@ class Project {
   EditorWindow& window_;
   Keeper& keeper_;
   Owned<TTimer> timer_;
-  Clock::time_point copied_ = Clock::now();  // the keeper's latest copy
-  Clock::duration cost_{};                   // the time that it took
-  bool ends_ = false;
+  Clock::time_point copied_ = Clock::now();  // when the latest copy was made
+  Clock::duration copyTime_{};               // how long that took
+  bool hasEnded_ = false;
 };
 
 }  // namespace meshlo::host

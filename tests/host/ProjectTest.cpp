@@ -1,6 +1,7 @@
 #include "host/Project.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <span>
 #include <tuple>
@@ -42,6 +43,28 @@ TEST_P(ProjectTest, AsksWhatBecomesOfItWhenItWasChanged) {
   project.End();  // as for a signal
   EXPECT_EQ(FileExistsNotDir(file), isSaved);
   EXPECT_EQ(FileExistsNotDir(folder.File(u"song_unsaved.state")), goesOn);
+}
+
+using SaveElsewhereTest = meshlo::testing::ToolkitTest;
+
+/// The user chooses another file, which cannot be written, and gives up. The next save must not replace that file.
+TEST_F(SaveElsewhereTest, KeepsTheProjectsFileAfterAFailure) {
+  const TemporaryFolder folder;
+  const String file = folder.File(u"missing/song.state"), other = folder.File(u"other.state");
+  ReplaceFile(other, std::vector<std::byte>(5));
+  ::chmod(ToUtf8(other).c_str(), 0444);
+  host::Keeper keeper;
+  host::Session session(host::Options(), Application->Handle());
+  host::EditorWindow window(Application->Handle(), session.Plug(), {600, 400}, false);
+  host::Project project(session, window, keeper);
+  session.File = host::ProjectFile(ToUtf8(file));
+  Cocoa.QNPrepareAlert(AlertAnswer::Ignore);
+  const TBridgeList chosen(NewBridgeArray(1, true));
+  chosen->Items()[0] = NewBridgeString(other);
+  Cocoa.QNPreparePanel(chosen.get(), 0);
+  Cocoa.QNPrepareAlert(AlertAnswer::Cancel);
+  window.OnSave();
+  EXPECT_EQ(session.File.Path, ToUtf8(file));
 }
 
 INSTANTIATE_TEST_SUITE_P(Answers, ProjectTest,
