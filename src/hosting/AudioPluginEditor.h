@@ -20,7 +20,7 @@ struct TEditorSizeStep {
   std::int32_t Y = 0;
 };
 
-/// The view of a plug-in inside a parent view. Owned by the plug-in. Main thread only; sizes are physical pixels.
+/// A plug-in's editor inside a parent view. Owned by the plug-in. Main thread only; sizes are physical pixels.
 class TBaseAudioPluginEditor {
  public:
   int Left = 0;
@@ -34,12 +34,13 @@ class TBaseAudioPluginEditor {
   TBaseAudioPluginEditor(const TBaseAudioPluginEditor&) = delete;
   TBaseAudioPluginEditor& operator=(const TBaseAudioPluginEditor&) = delete;
 
-  /// Closes the view first when it is open. Overrides set IsOpen when their view is there.
+  /// Closes the editor first if it is open. Overrides set IsOpen once they have created their view.
   virtual void Open(TViewHandle parent, int x, int y);
   virtual void Close() { IsOpen = false; }
-  /// Hides an open view, or shows it again. The wrapper closes that of its plug-in instead.
+  /// Hides an open editor, or shows it again. Not used for the wrapper's hosted plug-in, whose editor is closed
+  /// instead.
   virtual void SetVisible(bool /*visible*/) {}
-  /// The size that the plug-in accepts comes back.
+  /// On return, `width` and `height` hold the size that the plug-in accepted.
   virtual void SetBounds(int x, int y, int& width, int& height);
   virtual TViewHandle GetViewHandle() { return 0; }
   virtual void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step);

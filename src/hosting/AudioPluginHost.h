@@ -35,17 +35,17 @@ struct TOutputVoiceStart {
   bool Flag = false;
   TVoiceCallbackIf* Source = nullptr;
   float Note = 0;       // rounded to a key
-  float ExactNote = 0;  // with its fraction
+  float ExactNote = 0;  // not rounded
 };
 
-/// Flags of PluginChanged: what the host is to read again.
+/// Flags of PluginChanged: what the host must read again.
 namespace PluginChangeFlag {
 enum : std::uint8_t { Display = 1, ParamCount = 2, Refresh4 = 4, InfoText = 8, Controllers = 16, VoiceOutputs = 32 };
 }
 
-/// What a hosted plug-in of any format calls in its owner. The base answers for a host that does nothing.
-/// Called from the plug-in's own threads: outputs and parameter reports on the audio thread, the rest mostly on the
-/// main thread.
+/// The interface through which a hosted plug-in of any format calls its owner. The base class does nothing and returns
+/// defaults. Output is sent on the audio thread, parameter changes are reported on the audio or the main thread, and
+/// most other functions are called on the main thread.
 class TAudioPluginHostIf {
  public:
   virtual ~TAudioPluginHostIf() = default;
@@ -55,37 +55,38 @@ class TAudioPluginHostIf {
   virtual void EditorResized() {}
   virtual void ShowHint(StringView /*text*/, int /*level*/) {}
   virtual void GetTimeInfo(std::uint32_t /*request*/, TTimeInfo& info) { info = {}; }
-  /// message: status, data 1, data 2 and port, the first in the lowest bits.
+  /// message: status, data 1, data 2 and port, with the status in the lowest byte.
   virtual void OutputMidiMessage(std::uint32_t /*message*/) {}
   virtual void OutputSysex(int /*port*/, int /*count*/, const void* /*data*/) {}
-  /// True when somebody listens to that output; the caller keeps the voice only then.
+  /// Returns whether the output is connected. Only then does the caller keep the voice.
   virtual bool OutputVoiceStart(const TOutputVoiceStart& /*voice*/) { return false; }
   virtual void OutputVoiceUpdate(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*velocity*/,
                                  std::uint8_t /*colour*/, bool /*flag*/, float /*note*/) {}
   virtual void OutputVoiceRelease(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*colour*/, float /*note*/) {}
   virtual void ShowProgress(int /*percent*/) {}
   virtual void PluginLoaded() {}
-  /// Foreign code of the plug-in failed. From now on the plug-in is not called any more and answers defaults.
+  /// Reports a failure of the plug-in's own code, for functions that do not raise EForeignCode. The owner then stops
+  /// using the plug-in.
   virtual void PluginFailed(StringView message) { Log(message); }
   static constexpr int TicksPerQuarter = 960;
-  /// Between these ticks and samples.
+  /// Converts between these ticks and samples.
   virtual int ConvertTime(bool /*toSamples*/, int /*amount*/) { return 0; }
-  /// indentStep: 1 where something begins, -1 where it ends.
+  /// indentStep: 1 at the start of an operation, -1 at its end.
   virtual void Log(StringView /*text*/, int /*indentStep*/ = 0) {}
   /// Enters (true) or leaves (false) the lock under which the plug-in processes.
   virtual void LockProcessing(bool /*lock*/) {}
-  /// The plug-in is silent from the next block on (true), or plays again (false).
+  /// Silences the plug-in from the next block on (true), or lets it play again (false).
   virtual void SuspendProcessing(bool /*suspend*/) {}
   virtual void PluginChanged(std::uint8_t /*flags*/) {}
   virtual bool IsBusConnected(int /*index*/, bool /*input*/) { return true; }
   virtual void LatencyChanged() {}
   virtual void IOChanged() {}
-  /// text: a title and a message, separated by a vertical bar. Returns the button.
+  /// text: a title and a message, separated by a vertical bar. Returns the button that the user pressed.
   virtual int MessageBox(StringView /*text*/, int /*flags*/) { return 0; }
   /// value: 0 to 2^30.
   virtual void OutputParamValue(int /*index*/, std::int32_t /*value*/) {}
   virtual void ParamsAdded(int /*first*/, int /*count*/) {}
-  /// False when the menu has no such item.
+  /// Returns whether the menu has such an item.
   virtual bool GetParamMenu(int /*index*/, int /*item*/, TParamMenuLine& line) {
     line = {};
     return false;
@@ -102,14 +103,14 @@ class TAudioPluginHostIf {
   virtual void SetChannelValue(int /*kind*/, std::int64_t /*value*/) {}
 };
 
-/// For owners that host a plug-in without a graph.
+/// The base of owners that host a plug-in without a graph.
 class TBaseAudioPluginHost : public TAudioPluginHostIf {
  public:
   bool IsBusConnected(int, bool) override { return false; }
   bool SupportsEditorResize() override { return true; }
 };
 
-/// What a plug-in talks to when it was given no host.
+/// The host of a plug-in that was created without one.
 class TDummyHost final : public TBaseAudioPluginHost {};
 
 }  // namespace meshlo

@@ -46,7 +46,7 @@ void TBaseAudioPlugin::NoteOff(const TNoteOff& note) {
   SendMidiMessage(0, NoteMessage(MidiStatus::NoteOff, note.Channel, note.Key, note.ReleaseVelocity), note.FrameOffset);
 }
 
-/// The pitch wheel reaches two semitones by common consent.
+/// By convention, the pitch wheel has a range of two semitones.
 void TBaseAudioPlugin::SetPitchBend(int cents) {
   constexpr int middle = 0x2000, range = 200;
   const auto position = static_cast<std::uint32_t>(middle + std::clamp(cents, -range, range) * (middle - 1) / range);

@@ -20,56 +20,59 @@ enum : std::int32_t {
   Plain = 4,  // automatable, and not the bypass
   Bypass = 8,
   SelectsProgram = 16,
-  FollowsMidi = 32,  // tells where the player's wheel or pedal is, and is no setting
+  FollowsMidi = 32,  // set by a MIDI wheel or pedal, not by the user
 };
 }
 
 /// The audio buses of one direction.
 struct TBusTable {
   std::vector<TBusDescription> Buses;
-  std::vector<bool> Active;  // as many entries as Buses
+  std::vector<bool> Active;  // one entry per bus
 
   int Count() const { return static_cast<int>(Buses.size()); }
-  /// Gives every bus from `first` on its default state.
+  /// Resets the buses from index `first` on to their default state.
   void Reset(int first);
 };
 
-/// What a plug-in format implements: one plug-in of it, as the wrapper (wrapper/) and the scanner use it. Its
-/// TPluginFormat (plugindb) finds the plug-ins and makes these objects.
+/// Hosts one plug-in. Each plug-in format has a class derived from this one. The wrapper (wrapper/) and the scanner use
+/// it, and the format's TPluginFormat (plugindb) finds the plug-ins and creates these objects.
 ///
-/// The constructor loads the plug-in, fills in what it says of itself, makes its editor and sets Valid. A plug-in that
-/// stays invalid has its reason in ErrorText and is freed by its creator.
+/// The constructor loads the plug-in, fills in the properties that it reports, creates its editor and sets Valid. If
+/// Valid stays false, ErrorText contains the reason, and the creator deletes the object.
 ///
-/// Created and freed on the main thread. Process, FlushVoices, Tick, notes, MIDI and SetParamValue run on the audio
-/// thread under the owner's processing lock, everything else on the main thread. Calls into foreign code go through
-/// GuardedCall. When one fails, Process, notes, Tick and everything about state and files raise EForeignCode; other
-/// operations tell the owner (TAudioPluginHostIf::PluginFailed) and answer a default.
+/// Created and deleted on the main thread. Process, FlushVoices, Tick, notes and MIDI messages run on the audio thread
+/// under the owner's processing lock. Parameter values and the owner's settings may be set on both threads, on the
+/// audio thread under the same lock. Everything else runs on the main thread.
+///
+/// Foreign code is called through GuardedCall. If it fails, a function raises EForeignCode, or reports the failure to
+/// the owner (TAudioPluginHostIf::PluginFailed) and returns a default. Process always raises it.
 class TBaseAudioPlugin : public TForeignPlugin {
  public:
   bool Valid = false;
-  bool LoadStatus = true;  // false when the library has no plug-in entry
+  bool LoadStatus = true;  // false if the library cannot be loaded or has no plug-in entry
   String ErrorText;
 
-  // What the plug-in says of itself. The owner hears of changes through Host().
+  // Properties that the plug-in reports. The owner is notified of changes through Host().
   TPluginRecord Record;
   String Name;
   String DisplayName;
   String Vendor;
   TBusTable Inputs;
   TBusTable Outputs;
-  bool StereoFrames = false;  // Process takes a buffer of stereo frames for each bus, not one for each channel
+  // Process takes one buffer of stereo frames per bus, instead of one buffer per channel.
+  bool StereoFrames = false;
   Relaxed<std::int32_t> ParamCount = 0;
   Relaxed<std::int32_t> ProgramCount = 0;
   Relaxed<std::int32_t> Latency = 0;  // samples
   Relaxed<bool> TakesNotes = false;
   bool WantsTicks = false;
-  bool HasSettings = false;  // that SetSettingsVisible shows
+  bool HasSettings = false;  // the plug-in has a settings page, see SetSettingsVisible
   bool IsGenerator = false;
-  bool IsShell = false;  // the library offers the ShellPlugins, and none was chosen
+  bool IsShell = false;  // the library contains several plug-ins (ShellPlugins), and none was selected
   TShellPluginInfoList ShellPlugins;
-  std::unique_ptr<TBaseAudioPluginEditor> Editor;  // nullptr without one
+  std::unique_ptr<TBaseAudioPluginEditor> Editor;  // nullptr if the plug-in has no editor
 
-  // What the owner set last. Plug-ins ask for it from any thread.
+  // The last settings from the owner. Plug-ins may request them on any thread.
   Relaxed<bool> Active = false;
   Relaxed<std::int32_t> SampleRate;
   Relaxed<std::int32_t> BlockSize;
@@ -88,19 +91,19 @@ class TBaseAudioPlugin : public TForeignPlugin {
   TBaseAudioPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings);
   virtual ~TBaseAudioPlugin() = default;
 
-  /// The host renders to a file, in either of its two ways.
+  /// Returns whether the host is rendering to a file, in either of its two modes for that.
   bool IsOffline() const { return ProcessMode & 0x12; }
   TBusTable& Buses(bool input) { return input ? Inputs : Outputs; }
 
   // Processing.
   virtual void Process(float* const* inputs, float* const* outputs, int frames) = 0;
-  /// After each block, which may come in several pieces.
+  /// Called after each block, which may be processed in several pieces.
   virtual void FlushVoices() {}
   virtual void Reset() {}
   virtual void Tick() {}
-  /// message: status, data 1, data 2, the first in the lowest bits.
+  /// message: status, data 1 and data 2, with the status in the lowest byte.
   virtual void SendMidiMessage(int /*port*/, std::uint32_t /*message*/, int /*frameOffset*/) {}
-  // These three send MIDI messages, unless the format knows better.
+  // By default, these three send MIDI messages. Formats with note events of their own override them.
   virtual void NoteOn(const TNoteOn& note);
   virtual void NoteOff(const TNoteOff& note);
   virtual void SetPitchBend(int cents);
@@ -110,10 +113,10 @@ class TBaseAudioPlugin : public TForeignPlugin {
   virtual void SetSampleRate(std::int32_t rate);
   virtual void SetBlockSize(std::int32_t frames) { BlockSize = frames; }
   virtual void SetTempo(double tempo);
-  /// Refuses steps or ticks below 1.
+  /// Ignores steps or ticks below 1.
   virtual void SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq);
   virtual void SetPlaying(bool playing) { Playing = playing; }
-  /// hasJumped: other than by playing.
+  /// hasJumped: the position changed other than by playing.
   virtual void SetSongPosition(std::int64_t samples, bool hasJumped);
   virtual void SetProcessMode(std::int32_t mode);
   virtual void SetIOLatency(std::int32_t input, std::int32_t output);
@@ -125,14 +128,14 @@ class TBaseAudioPlugin : public TForeignPlugin {
   // Parameters. Values are 0 to 1.
   virtual String GetParamName(int /*index*/) { return {}; }
   virtual String GetParamDisplay(int /*index*/) { return {}; }
-  /// The text for a value that the parameter need not have; empty from plug-ins that cannot tell.
+  /// Returns the text for any value, not only the current one. Empty if the plug-in cannot provide it.
   virtual String GetParamDisplayFor(int /*index*/, float /*value*/) { return {}; }
   virtual String GetParamLabel(int /*index*/) { return {}; }
   virtual std::int32_t GetParamFlags(int /*index*/) { return ParamFlag::Automatable | ParamFlag::Plain; }
   virtual float GetParamValue(int /*index*/) { return 0; }
-  /// updateEditor: the plug-in's editor shows it at once, otherwise a little later. report: to the owner, too.
+  /// updateEditor: updates the plug-in's editor immediately, otherwise a little later. report: also notifies the owner.
   virtual void SetParamValue(int index, float value, bool updateEditor, bool report) = 0;
-  /// The user chose an item of a menu that the plug-in had the host show.
+  /// Runs the item that the user chose in a menu of the plug-in that the host showed.
   virtual void ExecuteParamMenuItem(TMenuItemList& /*items*/, int /*index*/) {}
   virtual String GetNoteName(int /*note*/) { return {}; }
 
@@ -140,14 +143,14 @@ class TBaseAudioPlugin : public TForeignPlugin {
   virtual String GetProgramName(int /*index*/) { return {}; }
   virtual void SetCurrentProgram(int /*index*/) {}
 
-  // State and files. Problems with outside data are raised as Exception.
-  /// False when the plug-in failed to give or to take its state. The user has heard of it then.
+  // State and files. Errors in stored data may be raised as Exception.
+  /// Returns false if the plug-in failed to save or restore its state. The user has already seen a message about it.
   virtual bool SaveRestoreState(TStream& stream, bool save) = 0;
-  /// The state of the VST 2 plug-in that this one replaces.
+  /// Restores the state of the VST 2 plug-in that this one replaces.
   virtual bool LoadVst2Chunk(TStream& /*stream*/, std::int32_t /*uniqueId*/, std::int32_t /*version*/) { return false; }
-  /// The endings of the preset files that it writes, as ".fxp.fxb".
+  /// Returns the extensions of the preset files that the plug-in can save, such as ".fxp.fxb".
   virtual const char* PresetFileTypes() const { return ""; }
-  // Files for other plug-ins are answered with false, of which the owner tells the user.
+  // The load functions return false for presets of other plug-ins. The owner then informs the user.
   virtual bool LoadCubasePreset(TStream& /*stream*/) { return false; }
   virtual void SaveCubasePreset(TStream& /*stream*/, bool /*asProgram*/) {}
   virtual bool LoadVstPreset(TStream& /*stream*/) { return false; }
@@ -157,25 +160,27 @@ class TBaseAudioPlugin : public TForeignPlugin {
   virtual String GetCategoryName() { return {}; }
   virtual std::int32_t GetUniqueID() { return 0; }
 
-  /// Some change it and do not tell. notify: tell the owner.
+  /// Reads the latency again, because some plug-ins change it without reporting that. notify: notifies the owner of a
+  /// change.
   virtual void UpdateLatency(bool /*notify*/) {}
-  /// How many buffers Process reads or writes, unless it takes stereo frames.
+  /// Returns the number of buffers that Process reads or writes, unless the plug-in takes stereo frames.
   virtual int ChannelCount(bool input);
 
-  // The user.
+  // User interface.
   virtual void Idle() {}
   virtual bool KeyDown(const TPluginKeyEvent& /*event*/) { return false; }
   virtual bool KeyUp(const TPluginKeyEvent& /*event*/) { return false; }
-  /// delta: WheelNotch for a step of the wheel.
+  /// delta: WheelNotch for each step of the wheel.
   virtual bool MouseWheel(int /*delta*/) { return false; }
   virtual void SetSettingsVisible(bool /*visible*/) {}
   virtual void SetEditorFlag(bool /*value*/) {}
 
  protected:
   void Log(StringView text, int indentStep = 0) { Host().Log(text, indentStep); }
-  /// Advises the user to restart the host after a plug-in failed in a way that may have damaged its data.
+  /// Advises the user to restart the host, after a plug-in failed in a way that may have damaged the host's data.
   void ShowRestartWarning(StringView text);
-  /// Two texts in English; "%s" in the first one stands for the plug-in.
+  /// Shows a warning in the user's language. Both texts are in English; "%s" in the first one stands for the plug-in's
+  /// name.
   void ReportStateError(StringView what, StringView consequence);
 
  private:

@@ -8,7 +8,8 @@ namespace meshlo {
 
 namespace {
 
-constexpr int SizeBits = 7;  // of each byte of a size; the eighth says that another byte follows
+// Sizes are stored in seven bits per byte. The eighth bit is set if another byte follows.
+constexpr int SizeBits = 7;
 constexpr std::uint8_t MoreBytes = 0x80;
 
 }  // namespace
@@ -23,7 +24,7 @@ std::uint64_t TEventsHandler_Read::ReadSize() {
   throw EReadError("Event size out of range");
 }
 
-void TEventsHandler_Read::ReadEvent(std::uint8_t mayBeCut) {
+void TEventsHandler_Read::ReadEvent(std::uint8_t truncatableId) {
   Id = reader_.Get<std::uint8_t>();
   Number = 0;
   Data = {};
@@ -35,7 +36,7 @@ void TEventsHandler_Read::ReadEvent(std::uint8_t mayBeCut) {
     Number = reader_.Get<std::int32_t>();
   } else {
     std::uint64_t size = ReadSize();
-    if (Id == mayBeCut) size = std::min<std::uint64_t>(size, reader_.Remaining());
+    if (Id == truncatableId) size = std::min<std::uint64_t>(size, reader_.Remaining());
     Data = reader_.Take(size);
   }
   if (reader_.Failed()) throw EReadError("Unexpected end of the file");

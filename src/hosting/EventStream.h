@@ -5,11 +5,11 @@
 
 #include "runtime/Streams.h"
 
-// The host's files are a stream of events: an id byte, then data whose form the id's range fixes.
+// The host's files are streams of events: an id byte, followed by data whose form depends on the range of the id.
 
 namespace meshlo {
 
-/// First ids of the ranges.
+/// The first id of each range.
 namespace EventForm {
 enum : std::uint8_t { Byte = 0, Word = 64, Dword = 128, Data = 192 };
 }
@@ -20,15 +20,16 @@ class TEventsHandler_Read {
 
   // The current event.
   std::uint8_t Id = 0;
-  std::int32_t Number = 0;          // of an event of fixed size
-  std::span<const std::byte> Data;  // of an event of variable size
+  std::int32_t Number = 0;          // value of an event of fixed size
+  std::span<const std::byte> Data;  // data of an event of variable size
 
   explicit TEventsHandler_Read(std::span<const std::byte> bytes) : reader_(bytes) {}
 
   std::size_t Remaining() const { return reader_.Remaining(); }
-  /// Raises EReadError when the event is longer than the file; `mayBeCut` names the id for which its rest will do.
-  void ReadEvent(std::uint8_t mayBeCut);
-  /// The event's text, up to its first zero.
+  /// Reads the next event. Raises EReadError if it extends beyond the end of the file. Only the event `truncatableId`
+  /// may do so; its data then ends with the file.
+  void ReadEvent(std::uint8_t truncatableId);
+  /// Returns the event's text up to its first zero.
   String ReadText() const;
 
  private:

@@ -9,16 +9,17 @@
 #include "platform/GuardedCall.h"
 #include "runtime/Scope.h"
 
-// What the hosting of native plug-ins and that of other formats have in common.
+// Shared by the classes that host native plug-ins and those that host other formats.
 
 namespace meshlo {
 
-/// The most that a plug-in is believed to have, channels in each bus: tables and buffers are made by these.
+/// Upper limits for the counts that a plug-in reports (channels per bus), because tables and buffers are allocated for
+/// them.
 namespace PluginLimit {
 inline constexpr std::int32_t Buses = 256, Channels = 256, Params = 1 << 16, Programs = 1 << 16;
 }
 
-/// Begins the names of programs that are files in the system's preset folders: slashes in them mean folders.
+/// The prefix of programs that are files in the system's preset folders. Slashes in their names separate folders.
 inline constexpr StringView PresetFolderPrefix = u"VST - ";
 
 /// An audio or event bus of a plug-in.
@@ -29,7 +30,7 @@ struct TBusDescription {
   bool ActiveByDefault = false;
 };
 
-/// One key event as editors get it.
+/// A key event for a plug-in's editor.
 struct TPluginKeyEvent {
   std::uint16_t Key = 0;    // Windows virtual key
   std::uint32_t Shift = 0;  // TShiftState
@@ -39,7 +40,7 @@ struct TPluginKeyEvent {
 /// A note that starts in a plug-in.
 struct TNoteOn {
   std::int32_t VoiceIndex = 0;
-  std::int64_t Tag = -1;  // of the voice that this note follows, -1 for a plain note
+  std::int64_t Tag = -1;  // the voice that this note follows, or -1 for a plain note
   float Key = 0;
   float Pitch = 0;
   std::uint8_t Velocity = 0;  // 0 to 127
@@ -60,16 +61,16 @@ struct TNoteOff {
   std::int32_t FrameOffset = 0;
 };
 
-/// The code of a hosted plug-in, which is called until it fails.
+/// Hosts a plug-in, and stops calling its code when it has failed.
 class TForeignPlugin {
  public:
   TForeignPlugin(const TForeignPlugin&) = delete;
   TForeignPlugin& operator=(const TForeignPlugin&) = delete;
 
   TAudioPluginHostIf& Host() const { return *host_; }
-  /// Its own code failed, and is not called again.
+  /// Returns whether the plug-in's code has failed. It is then not called any more.
   bool HasFailed() const { return failed_; }
-  /// Calls a plug-in that has failed once more, for what can still be saved of it.
+  /// Runs `function`, in which a failed plug-in is called again, to rescue its state.
   template <class Function>
   std::invoke_result_t<Function&> TryAgain(Function&& function) {
     failed_ = false;
@@ -78,12 +79,12 @@ class TForeignPlugin {
   }
 
  protected:
-  /// Without a host, a private one with fixed answers serves.
+  /// If `host` is nullptr, a private host that returns defaults takes its place.
   explicit TForeignPlugin(TAudioPluginHostIf* host) : host_(host ? host : &ownHost_) {}
   ~TForeignPlugin() = default;
 
-  /// Calls the plug-in's own code. A failure marks the plug-in as failed and is raised on; a failed plug-in is not
-  /// called again, and the answer is a default.
+  /// Calls the plug-in's code. If that fails, marks the plug-in as failed and raises the exception again. If the
+  /// plug-in has failed before, returns a default without a call.
   template <class Function>
   std::invoke_result_t<Function&> Call(Function&& function) {
     if (failed_ || !HasPlugin()) return std::invoke_result_t<Function&>();
@@ -95,7 +96,7 @@ class TForeignPlugin {
       throw;
     }
   }
-  /// The same for callers that can do nothing about a failure: the owner is told, and the answer is a default.
+  /// Like Call, for callers that cannot handle a failure. Reports it to the owner and returns a default.
   template <class Function>
   std::invoke_result_t<Function&> Ask(Function&& function) {
     try {
@@ -105,11 +106,11 @@ class TForeignPlugin {
       return std::invoke_result_t<Function&>();
     }
   }
-  /// Its code is not called again, as after a failure.
+  /// Stops all further calls of the plug-in, as after a failure.
   void GiveUp() { failed_ = true; }
-  /// False while there is no plug-in object to call.
+  /// Returns whether there is a plug-in object to call.
   virtual bool HasPlugin() const { return true; }
-  /// Gives back what the plug-in's code took through its host object and holds in this thread.
+  /// Releases the locks that the plug-in acquired through its host object and that this thread still holds.
   virtual void ReleaseForeignLocks() {}
 
  private:
@@ -118,7 +119,7 @@ class TForeignPlugin {
   TAudioPluginHostIf* const host_;
 };
 
-/// Holds the lock under which the plug-in processes.
+/// Holds the lock under which the plug-in processes audio.
 class ProcessingLock {
  public:
   explicit ProcessingLock(const TForeignPlugin& plugin) : host_(plugin.Host()) { host_.LockProcessing(true); }
@@ -130,7 +131,8 @@ class ProcessingLock {
   TAudioPluginHostIf& host_;
 };
 
-/// Silences the plug-in for what takes longer: blocks go on without it. Its notes and parameters may still come.
+/// Silences the plug-in for work that takes longer than a block. Blocks continue without it, but notes and parameter
+/// changes may still arrive.
 class ProcessingPause {
  public:
   explicit ProcessingPause(const TForeignPlugin& plugin) : host_(plugin.Host()) {

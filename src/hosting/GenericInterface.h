@@ -5,9 +5,9 @@
 
 #include "hosting/PluginRecord.h"
 
-// The binary contract with libraries that serve further plug-in formats: objects whose first word points to a table of
-// functions, each with the object as its first argument. The order of the operations is the contract. Texts are
-// zero-terminated UTF-8, booleans single bytes.
+// The binary interface to libraries that add further plug-in formats. The first word of each object points to a table
+// of functions, which take the object as their first argument. The order of the functions must never change. Texts are
+// zero-terminated UTF-8, and booleans are single bytes.
 
 namespace meshlo::generic {
 
@@ -24,12 +24,12 @@ struct Description {
   std::int32_t UniqueId;
 };
 
-/// As the scanner of a format tells it.
+/// An entry in the scanner's list of installed plug-ins.
 struct ListedPlugin {
-  Description Plugin;  // its kind is that of the family
+  Description Plugin;  // Kind identifies only the family
   std::uint16_t Type;  // PluginType
   char Vendor[TextSize];
-  std::uint16_t Bits;  // 32 or 64; 0 when not known
+  std::uint16_t Bits;  // 32 or 64; 0 if unknown
 };
 
 struct TimeSignature {
@@ -42,7 +42,7 @@ struct TimeSignature {
 struct BusInfo {
   char Name[TextSize];
   std::int32_t Channels;
-  std::int32_t Flag;  // 1: an input is on at first, an output is off
+  std::int32_t Flag;  // 1: an input is active by default, an output is not
 };
 
 struct SizeLimits {
@@ -210,13 +210,13 @@ class IPlugin {
 
 class IHost {
  public:
-  virtual std::uint32_t GetFlags() = 0;  // 1: the owner resizes editors
+  virtual std::uint32_t GetFlags() = 0;  // 1: the owner can resize editors
   virtual std::uint16_t GetVersion() = 0;
   virtual void PluginLoaded() = 0;
   virtual void ParamAutomated(std::int32_t index, float value) = 0;
   virtual void EditorResized(Bool flag) = 0;
   virtual void LatencyChanged() = 0;
-  /// changes: PluginChangeFlag, and 64 when the buses changed.
+  /// changes: PluginChangeFlag, and 64 if the buses changed.
   virtual void PluginChanged(std::uint8_t changes, Bool flag) = 0;
   virtual void Entry8(std::int64_t a, std::int64_t b, std::int64_t c) = 0;
   virtual void Entry9(std::int64_t a, std::int64_t b, std::int64_t c) = 0;
@@ -245,7 +245,7 @@ class IHost {
   ~IHost() = default;
 };
 
-/// Knows which plug-ins of a format are installed.
+/// Lists the installed plug-ins of a format.
 class IScanner {
  public:
   virtual void Release() = 0;
@@ -262,11 +262,11 @@ class IScanner {
   ~IScanner() = default;
 };
 
-/// A format that a library serves.
+/// A plug-in format that the library adds.
 class IFormat {
  public:
   virtual const char* GetName() = 0;
-  virtual std::int32_t GetKind() = 0;  // PluginKind of its effects
+  virtual std::int32_t GetKind() = 0;  // the PluginKind of the format's effects
   virtual IScanner* CreateScanner() = 0;
   virtual void GetPluginIDText(const Description* plugin, char* text, std::int32_t size) = 0;
   virtual std::uint32_t GetCapabilities() = 0;

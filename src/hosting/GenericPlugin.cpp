@@ -17,7 +17,7 @@ namespace {
 
 using TextBuffer = std::array<char, generic::TextSize>;
 
-/// Both texts may fill their fields.
+/// Copies the text into a field. A text that fills the field has no terminating zero.
 template <std::size_t Size>
 void FillField(char (&field)[Size], StringView text) {
   const std::string utf8 = ToUtf8(text);
@@ -48,7 +48,7 @@ std::uint32_t Translate(std::uint32_t bits, std::span<const Bit> table) {
   return result;
 }
 
-enum PluginAbility : std::uint32_t { RendersBuffers = 2, HearsTicks = 32 };
+enum PluginAbility : std::uint32_t { RendersBuffers = 2, NeedsTicks = 32 };
 
 constexpr Bit ModifierBits[] = {
     {ssShift, generic::Modifier::Shift},   {ssCtrl, generic::Modifier::Ctrl},     {ssAlt, generic::Modifier::Alt},
@@ -64,7 +64,7 @@ class TGenericPluginStream final : public generic::IStream {
 
   TGenericPluginStream() = default;
   ~TGenericPluginStream() = default;
-  /// Holds the rest of the source, from its start.
+  /// Contains the rest of the source.
   explicit TGenericPluginStream(TStream& source) : Memory(source.ReadRest()) {}
 
   std::int64_t GetSize() override { return Memory.Size(); }
@@ -111,7 +111,7 @@ TGenericPlugin::~TGenericPlugin() {
   hostObject_->Orphan();
   generic::IPlugin* plug = std::exchange(plug_, nullptr);
   if (HasFailed()) {
-    // What failed may have left threads behind: its library and its host object stay.
+    // The failed plug-in may have left threads running, so its library and its host object stay in memory.
     LeaveBehind(hostObject_.release());
     LeaveBehind(plug);
     return;
@@ -120,7 +120,8 @@ TGenericPlugin::~TGenericPlugin() {
     if (library_) TryGuardedCall([&] { FreeLibrary(library_); });
     return;
   }
-  // The plug-in may be on the call stack: its object goes when the main thread is idle again, its library after it.
+  // This may have been called from the plug-in's own code. The plug-in is destroyed when the main thread is idle again,
+  // and its library is unloaded afterwards.
   TryGuardedCall([&] { plug->Close(); });
   MainQueue::Queue([plug, library = library_, host = std::shared_ptr<TGenericPluginHost>(std::move(hostObject_))] {
     if (TryGuardedCall([&] { plug->Destroy(); })) TryGuardedCall([&] { FreeLibrary(library); });
@@ -137,14 +138,14 @@ void TGenericPlugin::ReadNameAndEditor() {
   Editor = std::make_unique<TGenericPluginEditor>(*this, editor);
 }
 
-void TGenericPlugin::ReadBusesAgain() {
-  const ProcessingLock lock(*this);  // the owner's buffers change with the buses
+void TGenericPlugin::UpdateBuses() {
+  const ProcessingLock lock(*this);  // the owner's buffers must match the buses
   UpdatePluginInfo();
   Host().IOChanged();
 }
 
-void TGenericPlugin::HasLoaded() {
-  ReadBusesAgain();
+void TGenericPlugin::FinishLoading() {
+  UpdateBuses();
   ReadNameAndEditor();
   Host().PluginLoaded();
 }
@@ -166,7 +167,7 @@ void TGenericPlugin::ReadBuses(bool input) {
       bus.ActiveByDefault = (info.Flag == 1) == input;
     }
   });
-  const ProcessingLock lock(*this);  // blocks are laid out by these
+  const ProcessingLock lock(*this);  // the audio thread reads them
   buses.Buses.swap(descriptions);
   buses.Reset(oldCount);
 }
@@ -176,7 +177,7 @@ void TGenericPlugin::UpdatePluginInfo() {
   Ask([&] { plug_->BeforeInfo(); });
   const std::uint32_t abilities = Ask([&] { return plug_->GetCapabilities(); });
   StereoFrames = !(abilities & RendersBuffers);
-  WantsTicks = abilities & HearsTicks;
+  WantsTicks = abilities & NeedsTicks;
   HasSettings = true;
   ReadBuses(true);
   ReadBuses(false);
@@ -352,7 +353,7 @@ std::int32_t TGenericPlugin::GetUniqueID() {
   return description.UniqueId;
 }
 
-// The user.
+// User interface.
 
 void TGenericPlugin::Idle() {
   Ask([&] { plug_->Idle(); });

@@ -10,7 +10,7 @@ namespace meshlo {
 
 class TGenericPluginHost;
 
-/// Hosts a plug-in of a format that a library serves.
+/// Hosts a plug-in of a format that a library of the host adds.
 class TGenericPlugin final : public TBaseAudioPlugin {
  public:
   TGenericPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings,
@@ -69,11 +69,11 @@ class TGenericPlugin final : public TBaseAudioPlugin {
 
   bool HasPlugin() const override { return plug_ != nullptr; }
   void LoadPlugin(StringView libraryPath, const THostSettings& settings);
-  /// After the plug-in went on loading in the background.
-  void HasLoaded();
+  /// Called when a plug-in has finished loading in the background.
+  void FinishLoading();
   void ReadNameAndEditor();
   void UpdatePluginInfo();
-  void ReadBusesAgain();
+  void UpdateBuses();
   void ReadBuses(bool input);
   String GetText(std::int32_t number);
 

@@ -12,7 +12,7 @@ void TGenericPluginEditor::CloseWindow() {
   if (window_) CloseVstWindow(std::exchange(window_, nullptr));
 }
 
-/// The native window is as large as the editor.
+/// Resizes the native window to the size of the editor.
 void TGenericPluginEditor::FitWindow() {
   if (window_) SetVstWindowSize(window_, Width, Height);
 }

@@ -11,7 +11,7 @@ class TGenericPlugin;
 /// The editor of a generic plug-in, in a native child window of its own.
 class TGenericPluginEditor final : public TBaseAudioPluginEditor {
  public:
-  /// `editor` may be missing.
+  /// `editor` may be nullptr.
   TGenericPluginEditor(TGenericPlugin& plugin, generic::IEditor* editor) : plugin_(plugin), editor_(editor) {}
   ~TGenericPluginEditor() override;
 
@@ -20,7 +20,7 @@ class TGenericPluginEditor final : public TBaseAudioPluginEditor {
   void SetBounds(int x, int y, int& width, int& height) override;
   TViewHandle GetViewHandle() override;
   void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
-  /// Asks the plug-in for it.
+  /// Reads the size from the plug-in, and resizes the window to it.
   void UpdateSize();
 
  private:

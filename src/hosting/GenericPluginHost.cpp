@@ -18,14 +18,15 @@ TGenericPluginHost::TGenericPluginHost(TGenericPlugin& plugin)
 
 TGenericPluginHost::~TGenericPluginHost() { MainQueue::Remove(this); }
 
-/// For windows, and for what reads the plug-in's information again, whichever thread the plug-in reports it on.
+/// Runs the function on the main thread, because it opens windows or reads the plug-in's properties again. The plug-in
+/// may call from any thread.
 void TGenericPluginHost::ServeOnMainThread(std::function<void(TGenericPlugin&)> function) {
   if (MainQueue::OnMainThread()) return Serve(function);
   MainQueue::Queue([this, function = std::move(function)] { Serve(function); }, this);
 }
 
 void TGenericPluginHost::PluginLoaded() {
-  ServeOnMainThread([](TGenericPlugin& plugin) { plugin.HasLoaded(); });
+  ServeOnMainThread([](TGenericPlugin& plugin) { plugin.FinishLoading(); });
 }
 
 void TGenericPluginHost::ParamAutomated(std::int32_t index, float value) {
@@ -51,7 +52,7 @@ void TGenericPluginHost::PluginChanged(std::uint8_t changes, generic::Bool) {
     Serve([&](TGenericPlugin& plugin) { plugin.Host().PluginChanged(bits); });
   }
   if (!(changes & BusesChangedBit)) return;
-  ServeOnMainThread([](TGenericPlugin& plugin) { plugin.ReadBusesAgain(); });
+  ServeOnMainThread([](TGenericPlugin& plugin) { plugin.UpdateBuses(); });
 }
 
 void TGenericPluginHost::OutputParamValue(std::int32_t index, std::int32_t value) {

@@ -7,12 +7,13 @@
 
 namespace meshlo {
 
-/// What a generic plug-in talks to. Exceptions of our own side end here.
+/// The host object of a generic plug-in. It catches the exceptions of our own code, which the plug-in could not handle.
 class TGenericPluginHost final : public generic::IHost {
  public:
   explicit TGenericPluginHost(TGenericPlugin& plugin);
   ~TGenericPluginHost();
-  /// The plug-in goes before its foreign half does: calls do nothing from now on.
+  /// Detaches the object from its TGenericPlugin, which is deleted before the plug-in itself. All further calls do
+  /// nothing.
   void Orphan() { plugin_ = nullptr; }
 
   std::uint32_t GetFlags() override { return flags_; }

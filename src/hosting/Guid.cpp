@@ -6,7 +6,7 @@ namespace meshlo {
 
 namespace {
 
-// Where the digits of the text stand in memory: the first three groups are numbers, stored lowest byte first.
+// The place in memory of each byte of the text. The first three groups are numbers, stored with the lowest byte first.
 constexpr std::array<std::size_t, 16> ByteOrder{3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};
 
 constexpr bool DashBefore(std::size_t byte) { return byte == 4 || byte == 6 || byte == 8 || byte == 10; }

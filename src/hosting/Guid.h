@@ -13,7 +13,7 @@ using TGuid = std::array<std::uint8_t, 16>;
 inline bool IsEmptyGuid(const TGuid& guid) { return guid == TGuid{}; }
 /// "{01234567-89AB-CDEF-0123-456789ABCDEF}"
 String GuidToText(const TGuid& guid);
-/// With or without braces. Returns false, and an empty identifier, when the text is anything else.
+/// Accepts the text with or without braces. For any other text, returns false and an empty identifier.
 bool TextToGuid(StringView text, TGuid& guid);
 
 }  // namespace meshlo

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// MIDI messages as every layer passes them.
+// The format in which all layers pass MIDI messages.
 
 namespace meshlo {
 
@@ -10,7 +10,7 @@ namespace meshlo {
 namespace MidiStatus {
 enum : std::uint8_t {
   NoteOff = 0x80,
-  NoteOn = 0x90,  // ends the note when its velocity is 0
+  NoteOn = 0x90,  // with velocity 0, ends the note
   KeyPressure = 0xA0,
   Controller = 0xB0,
   Program = 0xC0,
@@ -26,7 +26,7 @@ constexpr bool IsPedal(std::uint8_t controller) {
   return controller == MidiController::Sustain || controller == MidiController::Sostenuto;
 }
 
-/// status, data 1, data 2 and port, the first in the lowest bits.
+/// Packs status, data 1, data 2 and port into one word, with the status in the lowest byte.
 constexpr std::uint32_t PackMidi(std::uint32_t status, std::uint32_t data1, std::uint32_t data2,
                                  std::uint32_t port = 0) {
   return status | data1 << 8 | data2 << 16 | port << 24;

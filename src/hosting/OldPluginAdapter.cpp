@@ -11,7 +11,7 @@ String AdaptKey(std::int32_t kind, StringView name) {
   return IntToText(kind) + u'|' + LowerCase(ExtractFileNameNoExt(name));
 }
 
-/// Whether the first settings chunk of a native plug-in's state has the bit that only its successor can use.
+/// Returns whether the first settings chunk of a native plug-in's state has the flag that only its successor supports.
 bool StateNeedsSuccessor(TStream& state) {
   constexpr std::uint32_t settingsChunk = 1;
   constexpr std::int64_t settingsSize = 40;

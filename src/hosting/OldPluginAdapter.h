@@ -8,29 +8,29 @@
 
 namespace meshlo {
 
-/// Finds today's plug-in for one that old states and files name otherwise: it has another name, became a generator, or
-/// was a VST2 plug-in and is a native one. The rows come from MakerPlugins().
+/// Finds the successors of plug-ins in old states and files. A plug-in may have been renamed, have become a generator,
+/// or have changed from VST 2 to native. The table comes from MakerPlugins().
 class TOldPluginAdapter {
  public:
-  /// The old plug-in's parameter values, taken over by the last AdaptWrapperState.
+  /// The parameter values of the old plug-in, as read by the last AdaptWrapperState.
   std::vector<float> Params;
-  /// The last AdaptWrapperState decided by what the state holds.
+  /// The last AdaptWrapperState chose the successor by the contents of the state.
   bool Converted = false;
 
   TOldPluginAdapter();
 
-  /// True when name and kind were replaced.
+  /// Replaces name and kind by those of the successor, if these two identify it. Returns whether it did.
   bool FindAdapted(String& name, std::int32_t& kind) const;
   bool IsAdaptedName(std::int32_t kind, StringView name) const;
-  /// Looks into the saved state as well. With `identifyOnly`, and when the answer is false, the stream stays where it
-  /// was.
+  /// Identifies the successor of a plug-in whose saved state must be read for that. If `identifyOnly` is set or the
+  /// result is false, the position of the stream does not change.
   bool AdaptWrapperState(std::int32_t kind, StringView name, TStream& state, TPluginID& identity, bool identifyOnly);
 
  private:
   const TLegacyPlugin* Find(std::int32_t kind, StringView name) const;
   bool Convert(const TLegacyPlugin& row, TStream& state, TPluginID& identity, bool identifyOnly);
 
-  std::map<String, TLegacyPlugin> rows_;  // by kind and name
+  std::map<String, TLegacyPlugin> rows_;  // keyed by kind and name
 };
 
 }  // namespace meshlo

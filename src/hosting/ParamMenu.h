@@ -35,10 +35,10 @@ class TMenuItemList {
   TMenuItemList(const TMenuItemList&) = delete;
   TMenuItemList& operator=(const TMenuItemList&) = delete;
 
-  /// The new item's index, -1 when CreateItem gave none.
+  /// Returns the index of the new item, or -1 if CreateItem returned nullptr.
   int AddItem(std::int32_t param, std::int32_t command, StringView caption, std::uint32_t flags);
   void Delete(int index);
-  /// Derived lists that use ItemRemoved call this in their own destructor.
+  /// Derived classes that override ItemRemoved must call this in their own destructor.
   void Clear();
   int Count() const { return static_cast<int>(items_.size()); }
   TParamMenuInfo* GetItem(int index) const { return items_[static_cast<std::size_t>(index)].get(); }

@@ -37,14 +37,14 @@ class TPluginFileInfo {
   std::uint8_t Arch = 0;       // 0 unknown, 1 Intel, 2 ARM, 3 both
   std::uint32_t Magic = 0;     // VST2 unique identifier
   TGuid GUID = {};             // VST3 class identifier
-  double Date = 0;             // of the file, in days since 30 December 1899
+  double Date = 0;             // modification time, in days since 30 December 1899
   std::int64_t Size = 0;       // bytes
-  String FileKey;              // matches files across formats
+  String FileKey;              // base name in lower case, to match files across formats
   std::uint8_t ScanFlags = 0;  // ScanFlag
   String Vendor;
   String Category;
 
-  /// Derives the identifier of a VST2 plug-in when it has none yet.
+  /// Returns GUID. For a VST2 plug-in without one, it is made of the name and Magic first.
   const TGuid& GetGUID();
   void SetFileName(StringView fileName);
 

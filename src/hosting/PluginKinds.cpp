@@ -18,7 +18,7 @@ struct KindRow {
   StringView FamilyName;
 };
 
-// Indexed by kind; 6 is no plug-in.
+// Indexed by kind. Kind 6 is not used.
 constexpr std::array<KindRow, 11> Kinds{{
     {0, 4, u"VST (fx)", u"VST", u"VST"},
     {1, 5, u"DirectX (fx)", u"DX", u"DirectX"},

@@ -29,11 +29,11 @@ namespace PluginBits {
 enum : std::uint8_t { Unknown = 0, Bits16 = 1, Bits32 = 2, Bits64 = 3 };
 }
 
-/// "VST (fx)", or "VST" in the short form. Empty for an unknown kind.
+/// Returns a name such as "VST (fx)", or "VST" as the short form. Empty for an unknown kind.
 String KindName(std::int32_t kind, bool shortForm);
-/// The effect or the generator kind of the kind's family.
+/// Returns the effect or the generator kind of the same family.
 std::int32_t KindFor(bool effect, std::int32_t kind);
-/// The effect kind stands for the family.
+/// Returns the effect kind of the same family, which stands for the whole family.
 std::int32_t FamilyOf(std::int32_t kind);
 constexpr bool IsNativeKind(std::int32_t kind) {
   return kind == PluginKind::NativeEffect || kind == PluginKind::NativeGenerator;
@@ -46,7 +46,7 @@ constexpr bool IsVst3Kind(std::int32_t kind) {
 }
 bool IsEffectKind(std::int32_t kind);
 bool IsGeneratorKind(std::int32_t kind);
-/// Of a plug-in in several formats, the one with the highest rank is preferred.
+/// If a plug-in is installed in several formats, the one with the highest rank is preferred.
 int KindRank(std::int32_t kind);
 std::int32_t KindFromExtension(StringView fileName);
 
@@ -62,16 +62,16 @@ enum : unsigned { AppendBitSize = 1, ShortSeparator = 2, Verified = 4 };
 namespace DescribeBits {
 enum : unsigned { Bits32 = 4, Bits64 = 8 };
 }
-/// pluginType: 1 effect, 2 generator, 0 not known.
+/// pluginType: 1 effect, 2 generator, 0 unknown.
 KindDescription DescribeKinds(std::span<const std::int32_t> kinds, unsigned bitSizes, int pluginType, unsigned options);
 
-/// Cuts "_x64", " (64bit)" and the like from the end of a file's base name.
+/// Removes a suffix such as "_x64" or " (64bit)" from the base name of a file.
 String StripBitnessDecoration(StringView fileName);
 String MakeSafeFileName(StringView text);
-/// The VST3 class identifier under which a VST2 plug-in is known. plain: 32 digits without braces and dashes.
+/// Returns the class identifier by which VST3 refers to a VST2 plug-in. plain: 32 digits without braces and dashes.
 String MakeVST2ClassIDText(StringView name, std::uint32_t magic, bool vsePrefix, bool plain);
 TGuid MakeVST2ClassGUID(StringView name, std::uint32_t magic, bool vsePrefix);
-/// The VST2 identifier in such a class identifier; 0 for any other.
+/// Returns the VST2 identifier that such a class identifier contains, or 0 for any other.
 std::uint32_t GetVST2Magic(const TGuid& classId);
 
 }  // namespace meshlo

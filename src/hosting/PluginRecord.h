@@ -7,7 +7,7 @@
 #include "hosting/Guid.h"
 #include "runtime/Text.h"
 
-// Records that travel between the plug-in database, the hosting code and the wrapper plug-in.
+// Records that are exchanged between the plug-in database, the hosting code and the wrapper plug-in.
 
 namespace meshlo {
 
@@ -43,13 +43,13 @@ struct THostSettings {
   std::int32_t PPQ = 96;  // ticks per quarter note
 };
 
-inline constexpr int ClocksPerQuarter = 24;  // of MIDI
+inline constexpr int ClocksPerQuarter = 24;  // MIDI clocks
 
-/// What a plug-in may ask about the musical time. Positions are in quarter notes.
+/// The musical time, as reported to plug-ins. Positions are in quarter notes.
 struct TTimeInfo {
   std::uint8_t Reserved1[8] = {};
   double Position = 0;
-  std::uint32_t SamplesPerClock = 0;  // of MIDI, rounded
+  std::uint32_t SamplesPerClock = 0;  // of the MIDI clock, rounded
   std::uint8_t Reserved2[8] = {};
   double CycleStart = 0;
   double CycleEnd = 0;
@@ -60,7 +60,7 @@ static_assert(sizeof(TPluginRecord) == 1088 && offsetof(TPluginRecord, Path) == 
 static_assert(offsetof(TPluginRecord, ClassId) == 1048 && offsetof(TPluginRecord, ShellList) == 1072);
 static_assert(sizeof(THostSettings) == 28 && sizeof(TTimeInfo) == 44 && offsetof(TTimeInfo, CycleStart) == 28);
 
-/// The part of a record that the wrapper plug-in gets with its request: the last 40 bytes.
+/// Offset of the part that the wrapper receives with PlugMessage::CreateModule: the last 40 bytes of a record.
 inline constexpr std::size_t PluginIdentityOffset = offsetof(TPluginRecord, ClassId);
 
 inline void SetRecordText(char16_t (&field)[MaxRecordText + 1], StringView text) {
@@ -68,7 +68,7 @@ inline void SetRecordText(char16_t (&field)[MaxRecordText + 1], StringView text)
   std::fill(std::copy_n(text.data(), count, field), std::end(field), u'\0');
 }
 
-/// Stops at the end of the field when its terminating zero is missing.
+/// Returns the text of a field, which may lack its terminating zero.
 inline String GetRecordText(const char16_t (&field)[MaxRecordText + 1]) {
   return String(field, std::find(field, field + MaxRecordText, u'\0'));
 }

@@ -19,7 +19,7 @@ struct TShellPluginInfo {
   std::int32_t Outputs = 0;
 };
 
-/// Sorted by name; the case of letters is ignored, and each name stands there once.
+/// Sorted by name. Each name occurs only once, in any letter case.
 class TShellPluginInfoList {
  public:
   TShellPluginInfo* AddOrUpdate(StringView name, std::int32_t kind, std::uint32_t uniqueId, const TGuid& classId,
@@ -27,9 +27,9 @@ class TShellPluginInfoList {
   void Assign(const TShellPluginInfoList* other);
   void Clear() { items_.clear(); }
   int Count() const { return static_cast<int>(items_.size()); }
-  /// nullptr when there is none at the index.
+  /// Returns nullptr if the index is out of range.
   TShellPluginInfo* GetItem(int index) const;
-  /// -1 when absent.
+  /// Returns -1 if the list does not contain the name.
   int IndexOf(StringView name) const;
 
  private:

@@ -19,10 +19,10 @@ constexpr std::array<char, 4> DataMagic{'O', 'V', 'd', 't'};
 constexpr std::int32_t HeaderLength = 6;
 constexpr std::size_t ChunkHeaderSize = 8;
 constexpr std::size_t SmallestFile = 22;
-constexpr int ProjectFormat = 32;  // read as if it were StateFileFormat, and the other way round
+constexpr int ProjectFormat = 32;  // interchangeable with StateFileFormat
 constexpr std::int32_t FirstWideTextVersion = 11005005;
-constexpr std::int32_t FirstKindVersion = 2005002;          // before, a flag tells the kind
-constexpr std::int32_t FirstStretchModeVersion = 11005013;  // before, stretch modes were counted otherwise
+constexpr std::int32_t FirstKindVersion = 2005002;          // older versions store the kind as a flag
+constexpr std::int32_t FirstStretchModeVersion = 11005013;  // older versions number the stretch modes differently
 constexpr char16_t WrittenVersion[] = u"11.5.5";
 
 enum Event : std::uint8_t {
@@ -128,7 +128,7 @@ class Parser {
       : events_(events), wanted_(wanted), record_(record) {}
 
   void Run() {
-    // A last single byte cannot be an event.
+    // A single byte at the end cannot be an event.
     while (events_.Remaining() > 1) {
       events_.ReadEvent(PluginState);
       Handle();

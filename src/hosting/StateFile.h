@@ -8,7 +8,7 @@
 #include "audio/ChannelSampleParams.h"
 #include "runtime/Streams.h"
 
-// The host's event-stream files with the ending .ovs: presets of plug-ins, and the files of the plug-in database.
+// The host's event-stream files with the extension ".ovs": presets of plug-ins, and the files of the plug-in database.
 
 namespace meshlo {
 
@@ -18,14 +18,14 @@ namespace OvpLoad {
 
 /// One plug-in found in a file.
 struct TPluginPresetInfo {
-  String Name;  // as it is shown
+  String Name;  // as displayed
   String PluginName;
   std::vector<std::byte> State;
   std::int32_t Kind = 0;  // PluginKind
   bool IsEffect = false;
-  /// State is a 32-bit count and that many 32-bit values, one for each parameter.
+  /// State contains a 32-bit count, followed by one 32-bit value per parameter.
   bool ParamList = false;
-  // What the legacy adapter replaced last.
+  // The last plug-in that TOldPluginAdapter replaced by its successor.
   String AdaptedFromName;
   std::int32_t AdaptedFromKind = 0;
   String SampleFileName;
@@ -40,21 +40,22 @@ struct TOvpChannel {
 
 }  // namespace OvpLoad
 
-/// What a file may be asked for, and what was found.
+/// The parts of a file that the caller requests, and those that were found.
 namespace StateFilePart {
 enum : std::uint32_t {
   Text195 = 0x02,
   Data198 = 0x04,
-  Channels = 0x08,  // always collected
+  Channels = 0x08,  // always read
   Text194 = 0x20,   // also adds display names to PluginNames
   PluginNames = 0x80,
-  Unwrap = 0x100,  // the plug-in that the wrapper hosts stands for the wrapper
+  Unwrap = 0x100,  // lists the wrapper's hosted plug-in instead of the wrapper
   Presets = 0x200,
 };
 }
 
 struct TOvpDataRecord {
-  std::uint32_t Parts = 0;  // StateFilePart: in what is wanted, out what was found
+  // StateFilePart. The caller sets the parts that it requests, and receives those that were found.
+  std::uint32_t Parts = 0;
   String Text194;
   String Text195;
   std::vector<std::byte> Data198;
@@ -75,18 +76,18 @@ struct TOvpDataRecord {
 
 enum class StateFileResult { Done = 0, NotAStateFile = 2, OtherFormat = 5 };
 
-/// A missing file gives Done and an empty record. Raises EReadError when the file ends too early.
+/// Reads a file. If it does not exist, returns Done and an empty record. Raises EReadError if the file ends too early.
 StateFileResult OpenHostEventFile(StringView fileName, int wantedFormat, TOvpDataRecord& record);
 
-/// The first plug-in of a file. False, with an empty State and the rest unchanged, when there is none.
+/// Reads the first plug-in of a file. If there is none, returns false and resets only State, IsEffect and ParamList.
 bool ReadPluginPresetInfo(StringView fileName, OvpLoad::TPluginPresetInfo& info);
 
-/// A plug-in to be written into a file of its own.
+/// A plug-in for WriteSinglePluginStateFile.
 struct TOVPluginInfo {
   String PluginName;
   String DisplayName;
   std::int32_t Kind = 0;             // PluginKind
-  std::span<const std::byte> State;  // stored for native plug-ins only
+  std::span<const std::byte> State;  // written for native plug-ins only
   bool IsGenerator = false;
 };
 

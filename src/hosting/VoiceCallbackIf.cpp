@@ -8,7 +8,7 @@ TVoiceCallbackIf::~TVoiceCallbackIf() { NotifyListeners(0); }
 
 int TVoiceCallbackIf::AddListener(TVoiceCallbackListenerIf* listener) {
   const std::scoped_lock lock(lock_);
-  wasHeard_ = true;
+  hadListeners_ = true;
   if (std::find(listeners_.begin(), listeners_.end(), listener) == listeners_.end()) listeners_.push_back(listener);
   return static_cast<int>(listeners_.size());
 }
@@ -21,7 +21,7 @@ int TVoiceCallbackIf::RemoveListener(TVoiceCallbackListenerIf* listener, bool /*
 
 bool TVoiceCallbackIf::IsAbandoned() {
   const std::scoped_lock lock(lock_);
-  return wasHeard_ && listeners_.empty();
+  return hadListeners_ && listeners_.empty();
 }
 
 void TVoiceCallbackIf::NotifyListeners(int code) {
@@ -33,7 +33,7 @@ void TVoiceCallbackIf::ClearListeners() {
   const std::scoped_lock lock(lock_);
   NotifyListeners(0);
   listeners_.clear();
-  wasHeard_ = false;
+  hadListeners_ = false;
 }
 
 }  // namespace meshlo

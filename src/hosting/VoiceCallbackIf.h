@@ -11,15 +11,15 @@ namespace meshlo {
 class TVoiceCallbackListenerIf {
  public:
   virtual ~TVoiceCallbackListenerIf() = default;
-  /// Code 0: the voice source goes away and must not be used any more.
+  /// Code 0: the voice has ended and must not be used any more.
   virtual void Notify(int code) = 0;
 };
 
-/// A voice that others can follow: where it came from answers for its length, colour and levels while it sounds.
-/// Any thread.
+/// A voice that other modules can follow. While it sounds, the plug-in that plays it provides its length, colour and
+/// levels. Any thread.
 class TVoiceCallbackIf {
  public:
-  TVoiceCallbackIf() { listeners_.reserve(8); }  // they come on the audio thread
+  TVoiceCallbackIf() { listeners_.reserve(8); }  // AddListener runs on the audio thread
   virtual ~TVoiceCallbackIf();
   TVoiceCallbackIf(const TVoiceCallbackIf&) = delete;
   TVoiceCallbackIf& operator=(const TVoiceCallbackIf&) = delete;
@@ -30,26 +30,26 @@ class TVoiceCallbackIf {
   virtual float QueryEvent4() { return 0; }
   virtual float QueryEvent5() { return 0; }
   virtual TVoiceInfo GetInfo() { return {}; }
-  /// Cents that the owner adds to the pitch of the voice.
+  /// Returns the cents that the owner adds to the pitch of the voice.
   virtual float GetOwnerValue() { return 0; }
-  /// The levels as they are now, or the copy that was taken when the voice started. nullptr when there are none.
+  /// Returns the current levels, or with `cached` those at the start of the voice. nullptr if there are none.
   virtual const TVoiceParams* GetParams(bool /*cached*/) { return nullptr; }
 
-  /// Both return the number of listeners.
+  /// Both return the new number of listeners.
   int AddListener(TVoiceCallbackListenerIf* listener);
-  /// With `release`, the source may end the voice when nobody listens any more.
+  /// release: the voice may end if this was its last listener.
   virtual int RemoveListener(TVoiceCallbackListenerIf* listener, bool release);
-  /// Somebody listened, and nobody does any more.
+  /// Returns whether the last listener has been removed. False if there has never been one.
   bool IsAbandoned();
 
   void NotifyListeners(int code);
-  /// Tells all listeners that the voice is gone, and forgets them.
+  /// Notifies all listeners that the voice has ended, and removes them.
   void ClearListeners();
 
  private:
   AudioMutex lock_;
   std::vector<TVoiceCallbackListenerIf*> listeners_;  // borrowed
-  bool wasHeard_ = false;
+  bool hadListeners_ = false;
 };
 
 }  // namespace meshlo

@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::int32_t EmptyState = 123456;  // in place of the version
 
-/// Some versions keep it in 32 bits.
+/// Reads the size of a chunk, which some versions store in 32 bits and others in 64 bits.
 std::int64_t ReadSize(TStream& stream) {
   const auto size = stream.Get<std::int32_t>();
   return size == TVst2State::LongSizeFollows ? stream.Get<std::int64_t>() : size;
@@ -52,7 +52,7 @@ TVst2State ReadVst2State(TStream& stream, bool hasChunks) {
     const auto flags = stream.Get<std::uint8_t>();
     state.AllPrograms = (flags & TVst2State::AllProgramsFlag) != 0;
     state.CyclePositions = !(flags & TVst2State::NoCyclePositionsFlag);
-    if (stream.Remaining() == 0) return state;  // the plug-in failed when it was saved
+    if (stream.Remaining() == 0) return state;  // the plug-in had failed to save its state
   }
   if (version == -4) state.Program = stream.Get<std::int32_t>();
   const std::int64_t size = ReadSize(stream);

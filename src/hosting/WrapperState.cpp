@@ -19,7 +19,7 @@ enum : std::uint32_t {
   KindChunk = 50,
   IdChunk = 51,
   ClassIdChunk = 52,
-  DataChunk = 53,  // last
+  DataChunk = 53,  // always the last chunk
   NameChunk = 54,
   PathChunk = 55,
   VendorChunk = 56,
@@ -33,7 +33,7 @@ enum : std::uint32_t {
   OneBitSizeOption = 0x100000,
 };
 
-/// The parameter values of a VST 2 plug-in that has no chunks of its own.
+/// Returns the parameter values of a VST 2 plug-in that does not save its state as a chunk.
 std::vector<float> ReadParams(std::vector<std::byte> data) {
   TMemoryStream stream(std::move(data));
   try {
@@ -62,7 +62,7 @@ void ReadChunks(TStream& stream, std::int32_t version, bool withParams, TWrapper
   }
 }
 
-/// Versions below 5. Leaves the stream after what it read.
+/// Reads versions below 5. Leaves the stream behind the data that was read.
 void ReadOldLayout(TStream& stream, std::int32_t version, TWrapperStateData& state) {
   const std::int64_t start = stream.Position();
   const std::vector<std::byte> bytes = stream.ReadRest();
@@ -184,7 +184,7 @@ bool ReadWrapperContents(TStream& stream, TWrapperContents& contents) {
   return plugin.Kind != PluginKind::None && (plugin.Path[0] || plugin.Name[0]);
 }
 
-bool AreOfOnePlugin(const TWrapperContents& a, const TWrapperContents& b) {
+bool AreSamePlugin(const TWrapperContents& a, const TWrapperContents& b) {
   if (FamilyOf(a.Plugin.Kind) != FamilyOf(b.Plugin.Kind)) return false;
   if (!IsEmptyGuid(a.Plugin.ClassId) && !IsEmptyGuid(b.Plugin.ClassId)) return a.Plugin.ClassId == b.Plugin.ClassId;
   const auto idOf = [](const TWrapperContents& contents) {

@@ -170,7 +170,7 @@ bool TModularPlugin::IsOwnStateFile(StringView fileName) {
   own.SetPosition(0);
   TWrapperContents contents, ownContents;
   return ReadWrapperContents(state, contents) && ReadWrapperContents(own, ownContents) &&
-         AreOfOnePlugin(contents, ownContents);
+         AreSamePlugin(contents, ownContents);
 }
 
 bool TModularPlugin::IsPresetFile(StringView fileName) {

@@ -24,7 +24,7 @@ TEST(BaseAudioPlugin, WorksWithoutAHost) {
   EXPECT_EQ(plugin.Host().ConvertTime(true, 960), 0);
 }
 
-TEST(BaseAudioPlugin, ComputesTicksAndRefusesZeroSteps) {
+TEST(BaseAudioPlugin, ComputesTicksAndIgnoresZeroSteps) {
   TestPlugin plugin;
   plugin.SetTimeSignature(16, 4, 96);
   EXPECT_EQ(plugin.TicksPerStep, 24);
@@ -35,7 +35,7 @@ TEST(BaseAudioPlugin, ComputesTicksAndRefusesZeroSteps) {
   EXPECT_EQ(plugin.SamplesPerTick, 459.375);
 }
 
-TEST(BaseAudioPlugin, SendsNotesAsMidiWithTheirKeysInRange) {
+TEST(BaseAudioPlugin, SendsNotesAsMidiWithClampedKeys) {
   TestPlugin plugin;
   plugin.NoteOn({.Pitch = 130.4f, .Velocity = 100, .Channel = 2});
   plugin.NoteOn({.Pitch = -3, .Velocity = 1});
@@ -43,7 +43,7 @@ TEST(BaseAudioPlugin, SendsNotesAsMidiWithTheirKeysInRange) {
   EXPECT_THAT(plugin.Midi, testing::ElementsAre(0x647F92u, 0x010090u, 0x403C80u));
 }
 
-TEST(BaseAudioPlugin, BendsWithThePitchWheelAsFarAsItReaches) {
+TEST(BaseAudioPlugin, ClampsPitchBendToTheRangeOfTheWheel) {
   TestPlugin plugin;
   for (const int cents : {0, 100, -200, 700}) plugin.SetPitchBend(cents);
   EXPECT_THAT(plugin.Midi, testing::ElementsAre(0x4000E0u, 0x5F7FE0u, 0x0001E0u, 0x7F7FE0u));
@@ -66,7 +66,7 @@ TEST(ShellPluginInfoList, KeepsOneEntryForEachName) {
   EXPECT_EQ(copy.GetItem(0)->Name, u"chorus");
 }
 
-TEST(MenuItemList, TellsDerivedListsBeforeAnItemGoes) {
+TEST(MenuItemList, NotifiesDerivedClassesBeforeRemovingAnItem) {
   class List : public TMenuItemList {
    public:
     std::vector<int> Counts;
@@ -80,7 +80,7 @@ TEST(MenuItemList, TellsDerivedListsBeforeAnItemGoes) {
   EXPECT_THAT(list.Counts, testing::ElementsAre(1, -1));
 }
 
-TEST(VoiceCallback, TellsItsListenersWhenItGoes) {
+TEST(VoiceCallback, NotifiesListenersWhenItIsDeleted) {
   struct Listener : TVoiceCallbackListenerIf {
     std::vector<int> Codes;
     void Notify(int code) override { Codes.push_back(code); }

@@ -25,13 +25,13 @@ TEST_F(OldPluginAdapter, FindsPluginsByTheirOldNames) {
   EXPECT_TRUE(adapter.FindAdapted(name, kind));
   EXPECT_EQ(name, u"Bass");
   EXPECT_EQ(kind, 3);
-  name = u"Filter";  // only its state tells
+  name = u"Filter";  // only its state identifies it
   kind = 2;
   EXPECT_FALSE(adapter.FindAdapted(name, kind));
   EXPECT_TRUE(adapter.IsAdaptedName(2, u"filter"));
 }
 
-TEST_F(OldPluginAdapter, TakesParametersFromTheWrappersState) {
+TEST_F(OldPluginAdapter, ReadsParametersFromTheWrapperState) {
   TMemoryStream data;
   data.Put<std::int32_t>(2);
   data.Put(0.25f);
@@ -50,7 +50,7 @@ TEST_F(OldPluginAdapter, TakesParametersFromTheWrappersState) {
   EXPECT_FALSE(adapter.AdaptWrapperState(2, u"Other", state, identity, false));
 }
 
-TEST_F(OldPluginAdapter, LooksForTheSettingsThatOnlyTheSuccessorKnows) {
+TEST_F(OldPluginAdapter, DetectsSettingsThatOnlyTheSuccessorSupports) {
   TOldPluginAdapter adapter;
   TPluginID identity;
   for (const bool isNew : {false, true}) {

@@ -20,7 +20,7 @@ class StateFile : public testing::Test {
  protected:
   const String path_ = folder_.File(u"test.ovs");
 
-  /// A file with the events that `write` adds.
+  /// Opens a file with the events that `write` adds.
   template <class Write>
   StateFileResult Open(Write write, TOvpDataRecord& record) {
     TMemoryStream file;
@@ -59,7 +59,7 @@ TEST_F(StateFile, WritesOnePluginAndReadsItBack) {
   EXPECT_EQ(preset.State, state);
 }
 
-TEST_F(StateFile, TellsFilesOfOtherKindsApart) {
+TEST_F(StateFile, DetectsOtherFileFormats) {
   TOvpDataRecord record;
   EXPECT_EQ(OpenHostEventFile(path_, 32, record), StateFileResult::Done);  // missing
   TMemoryStream file;
@@ -75,19 +75,19 @@ TEST_F(StateFile, TellsFilesOfOtherKindsApart) {
   EXPECT_EQ(OpenHostEventFile(path_, 33, record), StateFileResult::NotAStateFile);
 }
 
-TEST_F(StateFile, BoundsTheSizesThatAFileClaims) {
+TEST_F(StateFile, ChecksSizesAgainstTheFile) {
   TOvpDataRecord record;
   record.Parts = StateFilePart::Presets;
   const auto cutState = [](TEventsHandler_Write& events, TStream& file) {
     events.WriteText(201, u"A");
     events.WriteData(212, std::vector<std::byte>(52));
     file.Put<std::uint8_t>(213);
-    file.Put<std::uint32_t>(0x7FFFFFFF);  // four bytes of a size, the last of which ends it
+    file.Put<std::uint32_t>(0x7FFFFFFF);  // the four bytes of a size
     file.Put<std::uint32_t>(0x04030201);
   };
   EXPECT_EQ(Open(cutState, record), StateFileResult::Done);
   ASSERT_EQ(record.Presets.size(), 1u);
-  EXPECT_EQ(ToHex(record.Presets[0].State), "0100000001020304");  // a list of one value, as VST2 plug-ins have
+  EXPECT_EQ(ToHex(record.Presets[0].State), "0100000001020304");  // a list of one value, as for VST2 plug-ins
 
   const auto endless = [](TEventsHandler_Write&, TStream& file) {
     file.Put<std::uint8_t>(200);
@@ -98,7 +98,7 @@ TEST_F(StateFile, BoundsTheSizesThatAFileClaims) {
   EXPECT_THROW(Open(tooLong, record), EReadError);
 }
 
-TEST_F(StateFile, SurvivesDamage) {
+TEST_F(StateFile, ReadsDamagedFilesSafely) {
   TMemoryStream wrapped;
   WriteWrapperStateData(wrapped, MakePluginRecord(0, u"Delay", u"/plugins/delay.so"), false, false, u"Maker");
   TMemoryStream file;
@@ -116,7 +116,7 @@ TEST_F(StateFile, SurvivesDamage) {
   EXPECT_GT(found, 0);
 }
 
-TEST_F(StateFile, ReadsWideTextsAfterTheVersionThatWritesThem) {
+TEST_F(StateFile, ReadsWideTextsFromTheVersionThatIntroducedThem) {
   TOvpDataRecord record;
   const auto texts = [](TEventsHandler_Write& events, TStream&) {
     events.WriteText(206, u"narrow");
@@ -133,13 +133,13 @@ TEST_F(StateFile, ReadsWideTextsAfterTheVersionThatWritesThem) {
   EXPECT_EQ(record.Text207, u"wide");
 }
 
-TEST_F(StateFile, ReadsSampleSettingsWithinTheirLimits) {
+TEST_F(StateFile, LimitsSampleSettings) {
   TOvpDataRecord record;
   const auto settings = [](TEventsHandler_Write& events, TStream& file) {
     events.WriteText(199, u"11.5.5");
     std::vector<std::byte> stored(168);
     stored[80] = std::byte{1};   // normalised
-    stored[108] = std::byte{1};  // a stretch mode that is counted otherwise now
+    stored[108] = std::byte{1};  // a stretch mode with its old number
     events.WriteData(215, stored);
     const std::pair<int, int> words[] = {{71, 5000}, {83, 1000}, {75, 7}};
     for (const auto& [id, value] : words) {
@@ -155,7 +155,7 @@ TEST_F(StateFile, ReadsSampleSettingsWithinTheirLimits) {
   EXPECT_EQ(+record.SampleParams.Decay, 7);
 }
 
-TEST_F(StateFile, KnowsRenamedPlugins) {
+TEST_F(StateFile, FindsTheSuccessorsOfRenamedPlugins) {
   MakerPlugins().Legacy = {{0, u"Old Delay", 2, u"Delay", TLegacyPlugin::Rule::FormerVst}};
   TMemoryStream file;
   WriteSinglePluginStateFile(file, StateFileFormat, {u"old delay", u"Mine", 4, {}, false});
