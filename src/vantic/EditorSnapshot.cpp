@@ -13,7 +13,8 @@
 namespace meshlo {
 namespace {
 
-/// `bounds` and `visible` in the image. The control's corner may lie outside of it; only what is visible is written to.
+/// Paints a control and its children. `bounds` and `visible` are areas of the image. `bounds` may extend beyond the
+/// image, but only pixels inside `visible` are written.
 void PaintControlTo(TWinControl& control, TDIB& image, const TRect& bounds, const TRect& visible) {
   if (visible.Empty()) return;
   const TControlWatch painted(&control);

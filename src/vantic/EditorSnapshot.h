@@ -5,7 +5,7 @@ namespace meshlo {
 class TWinControl;
 struct TSnapshotRequest;
 
-/// Paints the control with all that it holds into the host's pixels: from the top left corner, as much as fits.
+/// Paints the control and its children into the host's pixels: the top left part, as far as it fits.
 void SnapshotEditor(TWinControl& editor, TSnapshotRequest& request);
 
 }  // namespace meshlo

@@ -3,7 +3,7 @@
 namespace meshlo {
 namespace {
 
-/// Calls our side for a library that cannot pass an exception on: 0 is answered instead.
+/// Calls our code for a library that cannot handle exceptions. If there is one, returns 0 instead.
 template <class Function>
 auto Guarded(Function function) noexcept -> decltype(function()) {
   try {

@@ -4,13 +4,13 @@
 
 #include "vantic/VanticPlug.h"
 
-// Libraries built with other tools know both interfaces as an object whose first word points to a table of functions,
-// each with the object as its first argument. Our classes have exactly that shape, so a table-layout object is called
-// through the class; what is left to do are the two places where such objects behave differently.
+// Libraries that were built with other tools implement both interfaces as objects whose first word points to a table of
+// functions, which take the object as their first argument. Our classes have exactly this layout, so such an object can
+// be called through them. The two adapters handle the remaining differences.
 
 namespace meshlo {
 
-/// A host as a table-layout plug-in sees it. Exceptions end here: the other side cannot pass them on.
+/// Passes the calls of a table-layout plug-in on to a host. Catches exceptions, which such a plug-in could not handle.
 class TGateWrapperHost_AbiToNative final : public TVanticPlugHost {
  public:
   explicit TGateWrapperHost_AbiToNative(TVanticPlugHost& host) : host_(host) { Version = host.Version; }
@@ -70,7 +70,8 @@ class TGateWrapperHost_AbiToNative final : public TVanticPlugHost {
   TVanticPlugHost& host_;
 };
 
-/// Drives a table-layout plug-in. Owns the host adapter that the plug-in talks to, and frees both in DestroySelf.
+/// Passes the calls of a host on to a table-layout plug-in. Owns the plug-in's host adapter; DestroySelf deletes the
+/// plug-in and both adapters.
 class TGateWrapperPlug_NativeToAbi final : public TVanticPlug {
  public:
   TGateWrapperPlug_NativeToAbi(TVanticPlug& plug, std::unique_ptr<TGateWrapperHost_AbiToNative> host);

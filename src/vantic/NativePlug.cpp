@@ -32,7 +32,7 @@ void TNativeVanticPlug::StartUITicks() { PlugHelper().EditorShown(*this); }
 void TNativeVanticPlug::EndUITicks() { PlugHelper().EditorHidden(*this); }
 
 void TNativeVanticPlug::GuardedUITick() {
-  if (inUITick_) return;  // a tick may run a dialog
+  if (inUITick_) return;  // a tick may open a dialog, during which the timer continues
   const During ticking(inUITick_, true);
   EditorMessages.Drain([this](const TLFFIFOMsg& message) { HandleEditorMessage(message); });
   UITick();

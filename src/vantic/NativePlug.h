@@ -12,7 +12,8 @@ namespace meshlo {
 
 class TControl;
 
-/// The base of our own native plug-ins: what every one of them does with its host. Main thread, unless stated.
+/// The base of our own native plug-ins. It contains what all of them need for their host. Main thread, unless stated
+/// otherwise.
 class TNativeVanticPlug : public TVanticPlug {
  public:
   TVanticPlugHost& Host;
@@ -21,9 +22,9 @@ class TNativeVanticPlug : public TVanticPlug {
   String PluginFolder;  // the host's main folder
   TRegisteredSideIOList SideInputs{*this, SideIOKind::Inputs};
   TRegisteredSideIOList SideOutputs{*this, SideIOKind::Outputs};
-  /// Any thread may post here. HandleEditorMessage gets what waits with the next UITick.
+  /// Messages that any thread may post for the editor. The next UI tick passes them to HandleEditorMessage.
   TLFMsgHandler_MW EditorMessages{4};
-  /// UITick goes on while the editor is hidden.
+  /// UITick continues while the editor is hidden.
   bool KeepsTicking = false;
 
   TNativeVanticPlug(TVanticPlugHost& host, std::int64_t tag);
@@ -31,36 +32,38 @@ class TNativeVanticPlug : public TVanticPlug {
   TNativeVanticPlug(const TNativeVanticPlug&) = delete;
   TNativeVanticPlug& operator=(const TNativeVanticPlug&) = delete;
 
-  /// Any thread. The host's dispatcher, in the name of this plug-in.
+  /// Sends a request to the host, with the tag of this plug-in. Any thread.
   std::int64_t Request(std::int64_t request, std::int64_t index = 0, std::int64_t value = 0) {
     return Host.HandleMessage(HostTag, request, index, value);
   }
-  /// The same for requests that answer a text.
+  /// Like Request, for requests that return a text.
   String RequestText(std::int64_t request, std::int64_t index = 0, std::int64_t value = 0) {
     return TextAt(Request(request, index, value));
   }
 
-  /// A hint for the host's hint bar. Prefixes are the host's own marks, as "^b^a".
+  /// Shows a hint in the host's hint bar. Prefixes are control codes of the host, such as "^b^a".
   void ShowHint(StringView text, StringView prefix = {});
   void SendHostText(StringView text, StringView prefix = {});
   void ShowProgress(StringView text, int position, int total);
-  /// The last progress text of this thread, with how far it is. A total of 0 leaves that out.
+  /// Shows the last progress text of this thread, with the progress `value` of `total`. If `total` is 0, shows only the
+  /// text.
   void SendProgress(std::int32_t value, std::int32_t total);
-  /// Tells the host how far long operations of this thread are, for as long as the answer lives.
+  /// Reports the progress of long operations on this thread to the host, as long as the returned object exists.
   [[nodiscard]] ProgressScope PassProgressOn();
-  /// A line for the host's log, in the name of this plug-in.
+  /// Writes a line that begins with the plug-in's name to the host's log.
   void ReportPluginMessage(StringView message);
 
-  /// Periodic work of the editor, while one is shown: between StartUITicks and EndUITicks.
+  /// Does the periodic work of the editor while it is shown, between StartUITicks and EndUITicks.
   virtual void UITick() {}
   void GuardedUITick();
   virtual void HandleEditorMessage(const TLFFIFOMsg&) {}
 
-  /// The parameter that a selector of the editor moves, -1 when it moves none. Controls say so by their tag.
+  /// Returns the parameter that a selector in the editor controls, or -1 for none. By default, that is the control's
+  /// tag.
   virtual std::int32_t AnswerIfTarget(const TControl& control) const;
-  /// Another instance of the library goes. `isFirst`: this one is the first that stays.
+  /// Called when another instance of the library is deleted. isFirst: this one is now the first instance.
   virtual void OtherInstanceDestroyed(const TNativeVanticPlug&, bool /*isFirst*/) {}
-  /// "Name/", which stands before names that belong to this plug-in.
+  /// Returns "Name/", the prefix of names that belong to this plug-in.
   String GetNamePath() const { return ToUtf16(Info->LongName) + u"/"; }
 
   void DestroySelf() override { delete this; }

@@ -10,7 +10,8 @@ namespace {
 
 void* hostApplication = nullptr;
 
-/// Some plug-ins of the maker know the interface only as tables.
+/// Returns whether the library implements the interface only as function tables, as some plug-ins of the host's maker
+/// do.
 bool NeedsAdapters(StringView library) {
   const String& sampler = MakerPlugins().Sampler;
   return !sampler.empty() && LowerCase(ExtractFileNameNoExt(library)).find(sampler) != String::npos;
@@ -33,7 +34,7 @@ TVanticPlug* LoadNativePlugLibrary(StringView path, std::int64_t tag, TVanticPlu
                                    bool useSdkLibrary, bool forceAdapters) {
   if (!IsWholePath(path)) return nullptr;
   {
-    // No longer than this: when the plug-in crashes, the guard leaves without unwinding.
+    // This block frees `name` before the plug-in is called. If the plug-in crashes, the guard leaves without unwinding.
     const String name = useSdkLibrary ? SdkLibraryName(path) : String(path);
     if (!library && FileExistsNotDir(name)) library = LoadLibrary(name);
     if (!library) return nullptr;

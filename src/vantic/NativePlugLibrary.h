@@ -5,15 +5,17 @@
 
 namespace meshlo {
 
-/// The family's shared library in the folder of the plug-in, else the plug-in's own library in its 64-bit form.
+/// Returns the library that the plug-ins in this folder share. If there is none, returns the plug-in's own 64-bit
+/// library.
 String SdkLibraryName(StringView path);
 
-/// Loads a native plug-in's library, unless `library` is set already, and creates an instance. nullptr when the file is
-/// missing, has no whole path, does not load or gives no instance; the caller frees the library then.
+/// Loads a native plug-in's library, unless `library` is already set, and creates an instance. Returns nullptr if the
+/// path is not absolute, or if the file is missing, cannot be loaded or creates no instance. The caller must then free
+/// `library`.
 TVanticPlug* LoadNativePlugLibrary(StringView path, std::int64_t tag, TVanticPlugHost& host, LibraryHandle& library,
                                    bool useSdkLibrary, bool forceAdapters = false);
 
-/// The application object that the host handed over first, nullptr when it has not. Native plug-ins get it as well.
+/// The first application object that the host passed, or nullptr. Native plug-ins receive it, too.
 void SetHostApplication(void* application);
 void* HostApplication();
 

@@ -5,7 +5,7 @@
 namespace meshlo {
 namespace {
 
-/// The answer buffer, which a host may leave without its terminating zero.
+/// A buffer for the host's answer, which may lack its terminating zero.
 struct Answer {
   char Bytes[PathBufferSize + 1] = {};
 

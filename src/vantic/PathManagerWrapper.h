@@ -21,7 +21,7 @@ class TSearchDirStringList final : public IPathSearchOutput {
   void Sort() override;
 };
 
-/// Asked about each file that the host finds. The base takes them all.
+/// The base of callbacks for FindFilesWithCallback. It accepts all files and folders.
 class TSearchDirBaseCallback : public IPathSearchCallback {
  public:
   virtual ~TSearchDirBaseCallback() = default;
@@ -32,14 +32,14 @@ class TSearchDirBaseCallback : public IPathSearchCallback {
   }
 };
 
-/// The host's path manager in terms of our texts. Answers nothing when the host has none.
+/// Calls the host's path manager with our text type. Results are empty if the host has none.
 class TPathManagerWrapper {
  public:
   explicit TPathManagerWrapper(IPathManager* manager) : manager_(manager) {}
 
   IPathManager* Manager() const { return manager_; }
 
-  /// Empty when the host finds nothing.
+  /// Returns an empty text if the host finds nothing.
   String GetPath(std::uint32_t path, StringView subPath = {}, std::uint32_t rootMask = 0,
                  std::uint32_t flags = PathFlag::WithoutCheck) const;
   String GetPathByID(std::uint32_t path, std::uint8_t root) const;

@@ -30,10 +30,10 @@ TPlugHelper& PlugHelper() {
 
 void TPlugHelper::Add(TNativeVanticPlug& plug) {
   instances_.push_back(&plug);
-  speaker_ = &plug;
-  if (!progress_) {  // for good: the last instance may go on another thread
+  defaultInstance_ = &plug;
+  if (!progress_) {  // never removed, because the last instance may be deleted on another thread
     progress_.emplace([this](const void*, std::int32_t value, std::int32_t total) {
-      if (speaker_) speaker_->SendProgress(value, total);
+      if (defaultInstance_) defaultInstance_->SendProgress(value, total);
     });
   }
   if (!Application) return;
@@ -41,14 +41,14 @@ void TPlugHelper::Add(TNativeVanticPlug& plug) {
   Application->OnHint = On<&TPlugHelper::ShowHint>(this);
   Application->OnApplicationEvent1002 = On<&TPlugHelper::HandleNotice>(this);
   Application->OnGetHostWindow = On<&TPlugHelper::GetHostWindow>(this);
-  SuppressIdleHints = true;  // Hover takes the place of the framework's own search
+  SuppressIdleHints = true;  // Hover replaces the framework's own search
 }
 
 void TPlugHelper::Remove(TNativeVanticPlug& plug) {
   plug.KeepsTicking = false;
   EditorHidden(plug);
   std::erase(instances_, &plug);
-  if (speaker_ == &plug) speaker_ = instances_.empty() ? nullptr : instances_.front();
+  if (defaultInstance_ == &plug) defaultInstance_ = instances_.empty() ? nullptr : instances_.front();
   for (TNativeVanticPlug* other : instances_) other->OtherInstanceDestroyed(plug, other == instances_.front());
   if (!instances_.empty() || !Application) return;
   Application->OnException = nullptr;
@@ -70,8 +70,8 @@ void TPlugHelper::EditorHidden(TNativeVanticPlug& plug) {
     UnregisterAnimation(&InFrame<TPlugHelper, &TPlugHelper::Hover>, this);
 }
 
-/// The hint of the control under the mouse becomes the application's, which tells ShowHint when it changes. Later hints
-/// are about the same control, until the mouse is over another one.
+/// Makes the hint of the control under the mouse the application's hint, which calls ShowHint if it has changed. Later
+/// hints belong to the same control until the mouse moves to another one.
 void TPlugHelper::Hover() {
   if (!Application || GetCaptureControl()) return;
   TControl* const control = Application->DoMouseIdle();
@@ -84,17 +84,18 @@ void TPlugHelper::Hover() {
   }
 }
 
-/// The mouse has left, or its control went, which the shared state forgets then.
+/// Clears the hint after the mouse has left the last control, or that control was deleted, which also resets
+/// HintControl.
 void TPlugHelper::HoverNothing() {
   const TControl* const last = GlobalState().HintControl;
-  const bool isOverOthers = last && last != hovered_;  // another library tells what that is about
-  const During told(Application->OnHint, isOverOthers ? TNotifyEvent() : Application->OnHint);
+  const bool isOverOtherLibrary = last && last != hovered_;  // that library shows the hint of its own control
+  const During told(Application->OnHint, isOverOtherLibrary ? TNotifyEvent() : Application->OnHint);
   Application->SetHint({});
 }
 
 void TPlugHelper::ShowHint(TObject*) {
   if (instances_.empty()) return;
-  // The shared state forgets a control that goes; another library may have put in one of its own.
+  // HintControl is reset when its control is deleted, and other libraries set it to controls of their own.
   const TControl* const control = GlobalState().HintControl == hovered_ ? hovered_ : nullptr;
   TNativeVanticPlug* const owner = FindOwner(control);
   const auto* const selector = owner ? dynamic_cast<const TCustomSelector*>(control) : nullptr;
@@ -108,7 +109,7 @@ void TPlugHelper::ShowHint(TObject*) {
   (owner ? owner : instances_.front())->ShowHint(GetLongHint(Application->Hint()));
 }
 
-/// The instance whose editor holds the control.
+/// Returns the instance whose editor contains the control.
 TNativeVanticPlug* TPlugHelper::FindOwner(const TControl* control) const {
   for (; control; control = control->Parent()) {
     const auto* const window = dynamic_cast<const TWinControl*>(control);
@@ -124,8 +125,8 @@ TNativeVanticPlug* TPlugHelper::FindOwner(const TControl* control) const {
 void TPlugHelper::HandleNotice(TObject*) { instances_.front()->Request(HostRequest::Request59); }
 
 void TPlugHelper::HandleException(TObject*, const Exception& exception) {
-  speaker_->Request(HostRequest::ReportException, HostText(exception.Message()),
-                    HostText(GetExceptionDetails(exception)));
+  defaultInstance_->Request(HostRequest::ReportException, HostText(exception.Message()),
+                            HostText(GetExceptionDetails(exception)));
 }
 
 }  // namespace meshlo

@@ -12,15 +12,15 @@ class TControl;
 class TNativeVanticPlug;
 class TObject;
 
-/// Knows all live instances of the library and which of them show an editor. It leads what happens in the windows of
-/// the library, hints, exceptions and progress, to the host of the instance concerned. Main thread only.
+/// Lists all instances of the library, and those that show an editor. Passes hints, exceptions and progress from the
+/// library's windows to the host of the instance that they belong to. Main thread only.
 class TPlugHelper {
  public:
-  std::int64_t HostWindow = 0;  // as the host last answered
+  std::int64_t HostWindow = 0;  // as last reported by the host
 
   void Add(TNativeVanticPlug& plug);
   void Remove(TNativeVanticPlug& plug);
-  /// From now on the instance gets its UITick.
+  /// Starts the periodic calls of the instance's UITick.
   void EditorShown(TNativeVanticPlug& plug);
   void EditorHidden(TNativeVanticPlug& plug);
 
@@ -34,10 +34,11 @@ class TPlugHelper {
   TNativeVanticPlug* FindOwner(const TControl* control) const;
 
   std::vector<TNativeVanticPlug*> instances_;  // in the order of creation
-  TNativeVanticPlug* speaker_ = nullptr;       // for what concerns none in particular: the latest, later the first
-  std::optional<ProgressScope> progress_;      // of work that no call of the host began, as a click in the editor
+  // Receives what belongs to no particular instance. The latest instance, or the first one after that was deleted.
+  TNativeVanticPlug* defaultInstance_ = nullptr;
+  std::optional<ProgressScope> progress_;  // for work that no call of the host started, such as a click in the editor
   std::vector<TNativeVanticPlug*> editors_;
-  const TControl* hovered_ = nullptr;  // the last one; only to compare
+  const TControl* hovered_ = nullptr;  // the last control under the mouse; may have been deleted
 };
 
 TPlugHelper& PlugHelper();

@@ -16,19 +16,19 @@ struct TRegisteredSideIO {
   std::int32_t HostIndex;
 };
 
-/// Which of the host's inputs or outputs the plug-in uses beside the main one. The host is told of each. Any thread;
-/// the host is never called under the list's lock.
+/// The host's inputs or outputs that the plug-in uses in addition to the main one. Each is registered with the host.
+/// Any thread; the host is never called while the list is locked.
 class TRegisteredSideIOList {
  public:
   TRegisteredSideIOList(TNativeVanticPlug& owner, SideIOKind kind) : owner_(owner), kind_(kind) {}
 
-  /// -1 when absent.
+  /// Returns -1 if the list does not contain the key.
   std::ptrdiff_t IndexOf(std::int64_t key) const;
-  /// Index 0 is the main one, which needs no registration: it removes the entry.
+  /// Index 0 is the main input or output, which needs no registration. It removes the entry.
   void SetIO(std::int64_t key, std::int32_t hostIndex);
-  /// Makes the list hold exactly these.
+  /// Replaces all entries.
   void Sync(std::span<const TRegisteredSideIO> entries);
-  /// The host forgot what was registered.
+  /// Registers all entries again, because the host has discarded them.
   void Reregister();
 
  private:

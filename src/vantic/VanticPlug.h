@@ -5,14 +5,15 @@
 
 #include "platform/HostStream.h"
 
-// The binary contract between a host and a native plug-in. Both sides are built separately: the order of the virtual
-// operations, their arguments and the numbers below never change. Texts are zero-terminated UTF-8; a missing text is
-// passed as an empty one. Neither class has a base or a virtual destructor; derived classes add theirs behind.
+// The binary interface between a host and its native plug-ins. Both sides are built separately, so the order of the
+// virtual functions, their arguments and the numbers below must never change. Texts are zero-terminated UTF-8, and an
+// empty text stands for a missing one. Neither class has a base or a virtual destructor; derived classes add theirs
+// after the functions declared here.
 
 namespace meshlo {
 
 #pragma pack(push, 1)
-/// What a plug-in says of itself.
+/// The properties that a plug-in reports.
 struct alignas(4) TPlugInfo {
   std::uint32_t Version;
   const char* LongName;
@@ -25,11 +26,11 @@ struct alignas(4) TPlugInfo {
   std::int32_t Reserved[30];
 };
 
-/// Of a plug-in's outputs: the sends stand behind the main one, and the extra ones behind them.
+/// The outputs of a plug-in are numbered in this order: the main output, the sends, the extra outputs.
 inline constexpr int SendOutputs = 4, FirstExtraOutput = 1 + SendOutputs;
 
 struct TBufferInfo {
-  float* Buffer;  // stereo frames; nullptr when the host has no buffer of its own here
+  float* Buffer;  // stereo frames; nullptr if the host has no buffer for this input or output
   std::uint32_t Flags;
 };
 
@@ -47,13 +48,13 @@ struct alignas(4) TVoiceLevels {
   float Extra[2];
 };
 
-/// The levels at the start of a voice, and those that hold now. The owner of the record keeps it up to date.
+/// The initial and the current levels of a voice. The owner of the record keeps it up to date.
 struct alignas(4) TVoiceParams {
   TVoiceLevels Initial;
   TVoiceLevels Final;
 };
 
-/// The same record as plug-ins without PlugFlag::FloatVoiceLevels read it.
+/// TVoiceLevels in the form for plug-ins without PlugFlag::FloatVoiceLevels.
 struct alignas(4) TVoiceLevelsInt {
   std::int32_t Pan;  // -64 to 64
   float Volume;
@@ -61,7 +62,7 @@ struct alignas(4) TVoiceLevelsInt {
   float Extra[2];
 };
 
-/// The answer to VoiceQuery::Info.
+/// The record that VoiceQuery::Info fills in.
 struct TVoiceInfo {
   std::int32_t Length;  // -1 when unknown
   std::int32_t Colour;
@@ -76,7 +77,7 @@ struct TTimeSignature {
   std::int32_t StepsPerBeat;
   std::int32_t TicksPerQuarter;
 
-  /// Whether anybody can count by it.
+  /// Returns whether all three counts can be used in calculations.
   bool IsUsable() const { return StepsPerBar >= 1 && StepsPerBeat >= 1 && TicksPerQuarter >= StepsPerBeat; }
 };
 
@@ -85,7 +86,7 @@ struct TWrapRequest {
   std::int32_t Kind;
   const char* Name;
   const char* FileName;
-  const void* Identity;  // 16 bytes at least, or nullptr
+  const void* Identity;  // nullptr, or 16 bytes; the wrapper expects 40
 };
 
 /// The record of PlugMessage::Snapshot. The pixels are 24-bit, bottom row first, rows without padding.
@@ -94,7 +95,7 @@ struct TSnapshotRequest {
   std::int32_t MaxWidth;
   std::int32_t MaxHeight;
   std::int32_t Unused;
-  std::int32_t Width;  // both written by the plug-in
+  std::int32_t Width;  // Width and Height are written by the plug-in
   std::int32_t Height;
 };
 
@@ -105,7 +106,7 @@ struct TParamTextQuery {
   std::int64_t Answer;
 };
 
-/// The answer of HostRequest::ParamMenuEntry.
+/// The record that HostRequest::ParamMenuEntry returns.
 struct TParamMenuEntry {
   const char* Text;
   std::uint64_t Flags;  // HostMenuFlag
@@ -114,7 +115,7 @@ namespace HostMenuFlag {
 enum : std::uint64_t { Disabled = 1, Checked = 2 };
 }
 
-/// The answer of HostRequest::InputName and OutputName to a hosted plug-in.
+/// The record that HostRequest::InputName and OutputName fill in for hosted plug-ins.
 struct TBusName {
   char Name[256];
   char LongName[256];
@@ -122,7 +123,7 @@ struct TBusName {
   std::int32_t Index;
 };
 
-/// The answer of HostRequest::HostTime.
+/// The record that HostRequest::HostTime fills in.
 struct THostTime {
   double Time;
   std::int64_t Reserved;
@@ -142,20 +143,20 @@ static_assert(sizeof(TBusName) == 520 && offsetof(TBusName, Index) == 516);
 namespace PlugFlag {
 enum : std::uint32_t {
   Generator = 1u << 0,       // renders through RenderGenerator, otherwise through RenderEffect
-  Hybrid = 1u << 2,          // refused by our host side; a generator with it takes notes as MIDI messages
+  Hybrid = 1u << 2,          // rejected by our host side; a generator with this flag receives notes as MIDI messages
   TakesSamples = 1u << 3,    // an audio file that is dropped on its window becomes its sample
   TakesVoices = 1u << 4,     // an effect that renders voices
-  WantsTicks = 1u << 5,      // OnTick on every sequencer tick
+  WantsTicks = 1u << 5,      // OnTick is called on every sequencer tick
   NoAudio = 1u << 6,         // processes no audio
-  ChannelLevels = 1u << 14,  // takes MIDI pan, MIDI volume and pitch as host events, and sends MIDI
+  ChannelLevels = 1u << 14,  // receives MIDI pan, MIDI volume and pitch as host events, and sends MIDI
   FloatVoiceLevels = 1u << 21,
   WantsWindowMessages = 1u << 22,
-  HasSettings = 1u << 24,  // that its window can show, by PlugMessage::SettingsVisible
+  HasSettings = 1u << 24,  // has a settings page, shown by PlugMessage::SettingsVisible
   KeepsOption = 1u << 25,
 };
 }  // namespace PlugFlag
 
-/// Ids of TVanticPlug::HandleMessage, with (index, value).
+/// Messages for TVanticPlug::HandleMessage. The comments describe index, value and the result where they are used.
 namespace PlugMessage {
 enum : std::int64_t {
   ShowEditor = 0,      // value: parent view, 0 hides
@@ -164,48 +165,49 @@ enum : std::int64_t {
   BlockSize = 3,       // value: frames
   SampleRate = 4,      // value: Hz
   EditorSize = 5,      // index: int32[4], smallest and largest size; value: int32[2], steps; filled by the plug-in
-  Capabilities = 7,    // answers 2
-  CreateModule = 8,    // value: TWrapRequest*; answers -1 when the plug-in does not load
+  Capabilities = 7,    // returns 2
+  CreateModule = 8,    // value: TWrapRequest*; returns -1 if the plug-in cannot be loaded
   SelectProgram = 9,   // index
   SampleData = 10,     // value: the processed sample
   Active = 11,         // value: 0 or 1
   Playing = 12,        // value: 0 or 1
   SongPosition = 13,   //
   TimeSignature = 14,  // value: TTimeSignature*
-  CollectedFile = 15,  // index; answers a text
+  CollectedFile = 15,  // index; returns a text
   Tempo17 = 17,        // value
-  FileDropped = 18,    // index: 1 when it answers BrowsePlugins, value: text; the wrapper answers 1 when it took it
+  FileDropped = 18,    // index: 1 in reply to BrowsePlugins, value: path; the wrapper returns 1 if it used the file
   HostValue20 = 20,    // value
   TickRate = 21,       // value: per second
   EditorFlag = 22,     // value
-  PopupAnswer = 23,    // index: a navigation control, value: its movement; answers whether an open menu took it
+  PopupAnswer = 23,    // index: a navigation control, value: its movement; returns whether an open menu used it
   IOChanged = 25,      // value: IOChange flags
-  ParamInfo = 26,      // index: parameter; answers ParamInfoFlag
+  ParamInfo = 26,      // index: parameter; returns ParamInfoFlag
   SettingsVisible = 29,
   HostLatencies = 30,   // index: input, value: output
   HostValue31 = 31,     // value
-  DefaultActive = 32,   // index: 0 inputs, 1 outputs, 2 voice outputs; answers a count, -1 for none
+  DefaultActive = 32,   // index: 0 inputs, 1 outputs, 2 voice outputs; returns a count, or -1 for none
   HideAllWindows = 34,  //
   Snapshot = 35,        // value: TSnapshotRequest*
   PluginOption = 36,    // value: 0 or 1
-  DisplayName = 37,     // answers a text
+  DisplayName = 37,     // returns a text
   Position = 39,        // value: int64[2], top left and bottom right of the visible area, x in the lower half
   Loaded = 40,          //
   Answer46 = 46,        // index, value
-  DebugMode = 47,       // answers 0 or 1
+  DebugMode = 47,       // returns 0 or 1
   Pass48 = 48,          // index, value
-  WideScale = 50,       // answers non-zero when integers 0 to 2^30 stand for 0 to 1, otherwise 0 to 65536 do
+  WideScale = 50,       // returns non-zero if integers from 0 to 2^30 stand for 0 to 1, otherwise 0 to 65536 do
   ParamText = 51,       // value: TParamTextQuery*
   ParamKind = 52,       // index: parameter
   Last = 52,
-  // Only the wrapper knows these. Input for the editor of the plug-in inside: they answer non-zero when it was used.
+  // Only the wrapper handles these. The first three pass input to its hosted plug-in's editor, and return non-zero if
+  // the editor used it.
   EditorKeyDown = 1000,  // index: character * 65536 + virtual key, value: shift state
   EditorKeyUp = 1001,    // the same
-  EditorWheel = 1002,    // index: 120 for a step
-  // The preset files of its format.
-  PresetFileTypes = 1003,  // answers a text: the endings of those that it writes, as ".fxp.fxb"
-  SavePresetFile = 1004,   // value: text
-  IsInstrument = 1005,     // answers 0 or 1, whatever kind the host took it for
+  EditorWheel = 1002,    // index: 120 per step
+  // Preset files of the hosted plug-in.
+  PresetFileTypes = 1003,  // returns the extensions of the files that it can save, such as ".fxp.fxb"
+  SavePresetFile = 1004,   // value: path
+  IsInstrument = 1005,     // returns 0 or 1, independent of the kind under which the host loaded the plug-in
 };
 }  // namespace PlugMessage
 
@@ -214,10 +216,10 @@ enum : std::int64_t { Layout = 1, Reregister = 2 };
 }
 
 namespace ParamInfoFlag {
-enum : std::uint32_t { Float = 2 };  // values are 32-bit floats in 0 to 1, otherwise integers in a range
+enum : std::uint32_t { Float = 2 };  // values are 32-bit floats from 0 to 1, otherwise integers in a range
 }
 
-/// Ids of TVanticPlug::HandleHostEvent.
+/// Events for TVanticPlug::HandleHostEvent.
 namespace HostEvent {
 enum : std::int32_t {
   Tempo = 0,       // value: float bits, beats per minute
@@ -235,7 +237,7 @@ enum : std::int32_t {
   Get = 2,
   ShowHint = 4,
   UpdateEditor = 16,
-  FullScale = 32,  // the value is an integer in 0 to FullScaleValue that stands for 0 to 1
+  FullScale = 32,  // the value is an integer from 0 to FullScaleValue that stands for 0 to 1
 };
 inline constexpr std::int32_t FullScaleValue = 1 << 30;
 inline constexpr std::int32_t NarrowScaleValue = 65536;
@@ -255,7 +257,7 @@ enum : std::int32_t {
 };
 }  // namespace ItemName
 
-/// Events of HostVoiceEvent and OutputVoiceEvent. Floats travel as their bits.
+/// Events of HostVoiceEvent and OutputVoiceEvent. Floats are passed as their bits.
 namespace VoiceQuery {
 enum : std::int64_t {
   Length = 1,
@@ -267,8 +269,8 @@ enum : std::int64_t {
 };
 }  // namespace VoiceQuery
 
-/// Requests of TVanticPlugHost::HandleMessage, with (index, value). Those named after their number are passed on by
-/// relays and belong to the host.
+/// Requests for TVanticPlugHost::HandleMessage. The comments describe index and value, separated by a comma, and the
+/// result. The host defines the requests that are named after their number; relays pass them on unchanged.
 namespace HostRequest {
 enum : std::int64_t {
   ParamMenuCommand = 0,  // parameter, item
@@ -277,26 +279,26 @@ enum : std::int64_t {
   Request4 = 4,
   WantsNotes = 5,  // 0, 0 or 1
   Request6 = 6,
-  Request7 = 7,            // index, text; answers a text
+  Request7 = 7,            // index, text; returns a text
   ParamNamesChanged = 8,   // first, last parameter
   ProgramCount = 9,        // 0, count
   SetDisplayName = 10,     // 0, text
   IdleMode = 13,           // 0, IdleWhen
-  AbsoluteFileName = 14,   // 0, text; answers a text
+  AbsoluteFileName = 14,   // 0, text; returns a text
   BrowsePlugins = 15,      // 1 effects, 2 generators; plus 4 for the whole list
   Request16 = 16,          // index, value
   Request17 = 17,          // index, value
-  ParamMenuEntry = 18,     // parameter, item; answers TParamMenuEntry*
-  MessageBox = 19,         // text, flags; answers the button
+  ParamMenuEntry = 18,     // parameter, item; returns TParamMenuEntry*
+  MessageBox = 19,         // text, flags; returns the button
   NoteOn = 20,             // note word, velocity
   NoteOff = 21,            // note word, release velocity
   ShowHint = 22,           // 0, text
   Request23 = 23,          //
-  Request24 = 24,          // answers 0
+  Request24 = 24,          // returns 0
   OutputControllers = 25,  // first, count
   ParamCountChanged = 27,  //
-  StoredFileName = 28,     // 0, text; answers a text
-  GetFolder = 29,          // HostFolder, value; answers a text
+  StoredFileName = 28,     // 0, text; returns a text
+  GetFolder = 29,          // HostFolder, value; returns a text
   LatencyChanged = 30,     // 0, samples
   OpenContentPage = 31,    // 0, text or 0
   Request32 = 32,          // flag, text
@@ -305,50 +307,50 @@ enum : std::int64_t {
   SetInfoText = 35,       // 0, text
   HostTime = 36,          // selector, THostTime* or double*
   HostTime2 = 37,         // selector, value
-  HostRange = 38,         // index, int64[2]; answers non-zero when filled
+  HostRange = 38,         // index, int64[2]; returns non-zero if filled
   Request40 = 40,         //
   Sysex = 41,             // port, data
   Request42 = 42,         // index, text
   Request43 = 43,         // 0, text
   ShowInBrowser = 44,     // kind, text
   PluginMessage = 45,     // 0, text
-  GetWindow = 46,         // answers a window handle
-  GetDataFolder = 47,     // answers a text
+  GetWindow = 46,         // returns a window handle
+  GetDataFolder = 47,     // returns a text
   ModulesChanged = 48,    //
   Request49 = 49,         // 0, text
-  CountIO = 50,           // 0 inputs, 1 outputs; answers a count
-  InputName = 51,         // host input, buffer; answers non-zero when it exists
-  OutputName = 52,        // host output, buffer; answers non-zero when it exists
+  CountIO = 50,           // 0 inputs, 1 outputs; returns a count
+  InputName = 51,         // host input, buffer; returns non-zero if it exists
+  OutputName = 52,        // host output, buffer; returns non-zero if it exists
   ShowPluginEditor = 53,  // 0, value
   ParamsAreFloat = 54,    // first, last parameter
   SettingsVisible = 55,   // 0, flag
   NoteEvent = 56,         // note word, velocity, below 1 for a release
-  ShowPluginPicker = 57,  // 0, 1 effects, 0 generators, -2 both; CreateModule tells the choice
-  TimerValue = 58,        // answers a value of the shared timer
+  ShowPluginPicker = 57,  // 0, 1 effects, 0 generators, -2 both; the choice arrives with CreateModule
+  TimerValue = 58,        // returns a value of the shared timer
   Request59 = 59,         //
   Request60 = 60,         // index, value
-  Request61 = 61,         // index; answers a text
-  FileDraggedOut = 63,    // it was dropped and is about to be written
+  Request61 = 61,         // index; returns a text
+  FileDraggedOut = 63,    // a file that the user dragged out was dropped, and is about to be written
   Request64 = 64,         //
-  ForwardKey = 65,        // key * 65536 + shift state, value; answers non-zero when used
+  ForwardKey = 65,        // key * 65536 + shift state, value; returns non-zero if used
   Request66 = 66,         // index, value
   PluginOption = 67,      // 0, flag
-  GetFolderWide = 68,     // index; answers a UTF-16 text
-  PluginMenuLayout = 69,  // answers a PluginMenuLayout
+  GetFolderWide = 68,     // index; returns a UTF-16 text
+  PluginMenuLayout = 69,  // returns a PluginMenuLayout
   Request70 = 70,         // index, text
-  PathManager = 71,       // answers the path manager
+  PathManager = 71,       // returns the path manager
   RegisterInput = 72,     // host input, 0 or 1
   RegisterOutput = 73,    // host output, 0 or 1
   ShowParamMenu = 75,     // parameter
   Request83 = 83,         // index, value
   Request84 = 84,         // index, value
   ReportException = 85,   // text, text
-  Translator = 86,        // answers the translator
+  Translator = 86,        // returns the translator
   EditorWindow = 89,      // window, 0 or 1
   ModulesChanging = 91,   //
   GetText92 = 92,         // 0, buffer of 512 bytes
-  GuardServices = 1000,   // answers GuardServices*, 0 from a host that has none
-  StateFailed = 1001,     // while the state is saved or loaded: the last good one is to be kept
+  GuardServices = 1000,   // returns GuardServices*, or 0 if the host has none
+  StateFailed = 1001,     // sent while saving or loading the state; the host must keep the last good one
 };
 }  // namespace HostRequest
 
@@ -362,16 +364,16 @@ namespace HostFolder {
 enum : std::int64_t { Main = 0, Data = 1, User = 2, Plugin = 3, Generator = 4, Effect = 5, PluginDatabase = 6 };
 }
 
-/// What becomes of the database's folders in a menu of plug-ins. Other values stand for Titles.
+/// How menus of plug-ins show the folders of the database. Any other value counts as Titles.
 enum class PluginMenuLayout : std::int64_t { Titles = 0, SubMenus = 1, Flat = 2 };
 
-/// Values of HostRequest::IdleMode; with any other the plug-in's IdleTick never runs.
+/// Values of HostRequest::IdleMode. With any other value, IdleTick is never called.
 namespace IdleWhen {
 enum : std::int64_t { EditorOpen = 1, Always = 2 };
 }
 
-/// Flags of HostRequest::MessageBox, and its answers. "Yes" to the last two replaces what the user made: Return means
-/// their last button.
+/// Flags of HostRequest::MessageBox, and the buttons that it returns. In the last two, "Yes" overwrites the user's
+/// work, so their default button is the last one.
 namespace MessageStyle {
 enum : std::int64_t { Error = 16, Question = 36, Warning = 48, Replace = 0x134, ReplaceOrCancel = 0x233 };
 inline constexpr std::int64_t YesButton = 6, NoButton = 7;
@@ -380,13 +382,13 @@ constexpr bool IsQuestion(std::int64_t style) {
 }
 }  // namespace MessageStyle
 
-/// Records and texts travel through both HandleMessage operations as their addresses.
+/// Both HandleMessage functions pass records and texts as addresses.
 inline std::int64_t AddressOf(const void* data) { return reinterpret_cast<std::int64_t>(data); }
 
 class TVanticPlug {
  public:
-  std::int64_t HostTag = 0;         // the sender argument of all host operations
-  const TPlugInfo* Info = nullptr;  // never empty once the plug-in was handed out
+  std::int64_t HostTag = 0;         // the `tag` argument of the host's functions
+  const TPlugInfo* Info = nullptr;  // never nullptr once the plug-in has been created
   void* EditorHandle = nullptr;     // native view of the editor, nullptr while there is none
   std::uint8_t Reserved[132] = {};
 
@@ -400,7 +402,7 @@ class TVanticPlug {
   virtual std::int32_t AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) = 0;
   virtual void RenderEffect(const float* source, float* destination, std::int32_t frames) = 0;
   virtual void RenderGenerator(float* destination, std::int32_t& frames) = 0;
-  /// Answers the plug-in's handle of the voice, -1 when it keeps none.
+  /// Returns the plug-in's handle for the voice, or -1 if the plug-in does not play it.
   virtual std::int64_t StartVoice(TVoiceParams* params, std::int64_t hostVoice) = 0;
   virtual void ReleaseVoice(std::int64_t handle) = 0;
   virtual void KillVoice(std::int64_t handle) = 0;
@@ -433,14 +435,14 @@ class TVanticPlugHost {
                                       std::int64_t flags) = 0;
   virtual void LockProcessing() = 0;
   virtual void UnlockProcessing() = 0;
-  /// message: the bytes of a TMidiMessage, the first in the lowest bits.
+  /// message: the bytes of a TMidiMessage, with Status in the lowest byte.
   virtual void SendMIDIOut(std::int64_t tag, std::uint32_t message) = 0;
   virtual void HostCall23(std::int64_t tag, std::uint32_t message) = 0;
   virtual void AddMonoToStereoRamped(const float* source, float* destination, std::int32_t frames, float targetLeft,
                                      float targetRight, float* currentLeft, float* currentRight) = 0;
   virtual void AddStereoRamped(const float* source, float* destination, std::int32_t frames, float targetLeft,
                                float targetRight, float* currentLeft, float* currentRight) = 0;
-  /// The low byte of the answer is non-zero when the user accepted.
+  /// The low byte of the result is non-zero if the user accepted.
   virtual std::int64_t PromptText(std::int64_t tag, char* text, std::int64_t value, std::int64_t flags) = 0;
   virtual std::int64_t HostCall27(std::int64_t index, std::int64_t value) = 0;
   virtual std::int64_t HostCall28(std::int64_t index, std::int64_t value) = 0;
@@ -453,12 +455,12 @@ class TVanticPlugHost {
   virtual void HostCall35() = 0;
   /// record: 108 bytes, filled by the host.
   virtual std::int64_t HostCall36(std::int64_t buffer, void* record) = 0;
-  /// Shapes count samples of the destination through one of the host's tables; curve counts from 1.
+  /// Shapes `count` samples of the destination with one of the host's tables. The first curve is 1.
   virtual void RenderFromWaveTable(std::int32_t group, std::int32_t curve, float* destination, std::int32_t count,
                                    float a, float b, float c) = 0;
   virtual float* GetOutputBufferPtr(std::int32_t index) = 0;
   virtual float* GetOutputBufferPtrEx(std::int64_t tag, std::int32_t index) = 0;
-  /// name: at most 255 bytes come back. colour: 0xFFFFFFFF when there is none to edit.
+  /// name: receives at most 255 bytes. colour: 0xFFFFFFFF if there is no colour to edit.
   virtual std::int32_t ShowRenameDialog(std::int32_t x, std::int32_t y, const char* caption, char* name,
                                         std::uint32_t* colour) = 0;
   virtual void HostCall41() = 0;
@@ -470,14 +472,14 @@ class TVanticPlugHost {
   virtual void UnlockVoices(std::int64_t tag) = 0;
   virtual std::int64_t HostCall47(std::int64_t value) = 0;
   virtual std::int64_t HostCall48(std::int64_t value) = 0;
-  /// Flags are 0 to ask for the buffer, 1 to report an output as filled.
+  /// In record->Flags, 0 requests the buffer, and 1 reports an output as filled.
   virtual void GetInputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) = 0;
   virtual void GetOutputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) = 0;
   virtual std::int64_t CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugVoice) = 0;
   virtual void PlayOutputVoice(std::int64_t voice) = 0;
   virtual void ReleaseOutputVoice(std::int64_t voice) = 0;
   virtual std::int64_t HostCall54() = 0;
-  /// buffer: 256 bytes; the text in it comes back changed. Answers non-zero on success.
+  /// buffer: 256 bytes that contain a text, which the host changes. Returns non-zero on success.
   virtual std::int64_t HostCall55(std::int64_t code, std::int64_t index, const char* text, char* buffer, std::int64_t a,
                                   std::int64_t b, std::int64_t c, std::int64_t d, std::int64_t e) = 0;
   virtual void SuspendProcessing() = 0;

@@ -15,7 +15,7 @@ using namespace meshlo;
 
 namespace {
 
-/// The "Gain" plug-in under another name.
+/// Installs the "Gain" plug-in under other names.
 class NativePlugLibraryTest : public testing::Test {
  public:
   TemporaryFolder Folder;
@@ -30,7 +30,7 @@ class NativePlugLibraryTest : public testing::Test {
     std::filesystem::copy_file(TestPluginsDir() + "/Gain/Gain_x64.dylib", ToUtf8(path));
     return path;
   }
-  /// Loads it, asks it something, and says whether it was driven through the adapters.
+  /// Loads the library, sends it a message, and returns whether it runs through the adapters.
   bool UsesAdapters(const String& path, bool useSdkLibrary = false, bool force = false) {
     TVanticPlug* const plug = LoadNativePlugLibrary(path, 7, Host, Library, useSdkLibrary, force);
     EXPECT_TRUE(plug);
@@ -46,7 +46,7 @@ class NativePlugLibraryTest : public testing::Test {
 
 }  // namespace
 
-TEST_F(NativePlugLibraryTest, DrivesPluginsThatKnowOnlyTablesThroughAdapters) {
+TEST_F(NativePlugLibraryTest, UsesAdaptersForTableLayoutPlugins) {
   const String path = Install(u"Some_x64.dylib");
   EXPECT_FALSE(UsesAdapters(path));
   EXPECT_TRUE(UsesAdapters(path, false, true));
@@ -56,7 +56,7 @@ TEST_F(NativePlugLibraryTest, DrivesPluginsThatKnowOnlyTablesThroughAdapters) {
   MakerPlugins() = before;
 }
 
-TEST_F(NativePlugLibraryTest, PrefersTheFamilysLibraryInTheFolder) {
+TEST_F(NativePlugLibraryTest, PrefersTheSharedLibraryOfTheFolder) {
   const String path = Folder.File(u"Some.dylib");
   EXPECT_EQ(LoadNativePlugLibrary(path, 7, Host, Library, true), nullptr);
   EXPECT_EQ(Library, nullptr);
@@ -67,13 +67,13 @@ TEST_F(NativePlugLibraryTest, PrefersTheFamilysLibraryInTheFolder) {
   EXPECT_EQ(SdkLibraryName(path), family);
 }
 
-TEST_F(NativePlugLibraryTest, RefusesAPathThatDependsOnTheCurrentFolder) {
+TEST_F(NativePlugLibraryTest, RejectsRelativePaths) {
   const std::string path = std::filesystem::relative(ToUtf8(Install(u"Some_x64.dylib")));
   EXPECT_EQ(LoadNativePlugLibrary(ToUtf16(path), 7, Host, Library, false), nullptr);
   EXPECT_EQ(Library, nullptr);
 }
 
-TEST_F(NativePlugLibraryTest, LeavesALibraryWithoutPluginsToItsCaller) {
+TEST_F(NativePlugLibraryTest, HandsALibraryWithoutPluginsToTheCaller) {
   EXPECT_EQ(LoadNativePlugLibrary(ToUtf16(SharedDir() + "/libtessel_x64.dylib"), 7, Host, Library, false), nullptr);
   EXPECT_NE(Library, nullptr);
 }

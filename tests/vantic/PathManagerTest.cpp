@@ -41,7 +41,7 @@ class PathManagerTest : public testing::Test {
 
 }  // namespace
 
-TEST_F(PathManagerTest, SearchesRootsInTheirOrder) {
+TEST_F(PathManagerTest, SearchesRootsInOrder) {
   EXPECT_EQ(Host.GetPath(presets), Top + u"user/Presets/");
   EXPECT_EQ(Host.GetPath(presets, u"Pad/a.ovs", 0, 0), Top + u"installed/Data/Patches/Pad/a.ovs");
   EXPECT_EQ(Host.GetPath(presets, u"missing", 0, 0), u"");
@@ -62,7 +62,7 @@ TEST_F(PathManagerTest, ListsFilesOfAllRoots) {
   EXPECT_THAT(files, ElementsAre(std::pair(u"a.ovs", 1), std::pair(u"b.ovs", 0), std::pair(u"More/c.ovs", 1)));
 }
 
-TEST_F(PathManagerTest, AsksAboutEachEntryUntilTold) {
+TEST_F(PathManagerTest, ReportsEachFileUntilItIsStopped) {
   struct Names final : TSearchDirBaseCallback {
     std::vector<std::string> Found_;
     void Found(std::uint8_t, const char* name, const char*, std::uint32_t, std::int32_t* stop, double) override {
@@ -91,7 +91,7 @@ TEST_F(PathManagerTest, FindsTheDeepestFolderOfAFile) {
   EXPECT_EQ(root, 255);
 }
 
-TEST(HostPaths, StandBelowTheInstallation) {
+TEST(HostPaths, AreBelowTheInstallationFolder) {
   const TOVPathManager paths(u"/host/", u"1.2");
   EXPECT_EQ(paths.GetPathByID(1019, 1), u"/host/Plugins/Vantic/Effects/");
   EXPECT_EQ(paths.GetPathByID(PathId::PluginDatabase, 1), u"/host/Data/Patches/Plugin database/");

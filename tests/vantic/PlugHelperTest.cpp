@@ -96,7 +96,7 @@ class PlugHelperTest : public meshlo::testing::WindowTest {
 
 }  // namespace
 
-TEST_F(PlugHelperTest, ShowsHintsAtTheHostOfTheControl) {
+TEST_F(PlugHelperTest, SendsHintsToTheInstanceOfTheControl) {
   Plugs[0]->Control->SetHint(u"Short|First");
   Plugs[1]->Control->SetHint(u"Second");
   EXPECT_THAT(HintsAfter([&] { Mouse(Plugs[1]->Form, MouseAction::Move, 20, 20); }),
@@ -106,7 +106,7 @@ TEST_F(PlugHelperTest, ShowsHintsAtTheHostOfTheControl) {
               ElementsAre("ShowHint 1 \"First\""));
 }
 
-TEST_F(PlugHelperTest, EndsTheHintWhenTheMouseOrTheWindowLeaves) {
+TEST_F(PlugHelperTest, ClearsTheHintWhenTheMouseLeavesOrTheWindowHides) {
   Plugs[1]->Control->SetHint(u"Second");
   const auto hover = [&] { Mouse(Plugs[1]->Form, MouseAction::Move, 20, 20); };
   for (const std::function<void()>& leave :
@@ -116,7 +116,7 @@ TEST_F(PlugHelperTest, EndsTheHintWhenTheMouseOrTheWindowLeaves) {
   }
 }
 
-TEST_F(PlugHelperTest, LeavesTheHintToTheLibraryOverWhoseControlTheMouseIs) {
+TEST_F(PlugHelperTest, SendsNoHintOverControlsOfOtherLibraries) {
   Plugs[1]->Control->SetHint(u"Second");
   const auto hover = [&] { Mouse(Plugs[1]->Form, MouseAction::Move, 20, 20); };
   EXPECT_THAT(HintsAfter(hover), ElementsAre("ShowHint 2 \"Second\""));
@@ -126,10 +126,10 @@ TEST_F(PlugHelperTest, LeavesTheHintToTheLibraryOverWhoseControlTheMouseIs) {
                 Mouse(Plugs[1]->Form, MouseAction::Move, 500, 20);
               }),
               IsEmpty());
-  EXPECT_THAT(HintsAfter(hover), ElementsAre("ShowHint 2 \"Second\"")) << "it was shown something else meanwhile";
+  EXPECT_THAT(HintsAfter(hover), ElementsAre("ShowHint 2 \"Second\"")) << "another hint was shown in between";
 }
 
-TEST_F(PlugHelperTest, ShowsTheParameterThatASelectorMoves) {
+TEST_F(PlugHelperTest, ShowsTheParameterOfASelector) {
   auto* const selector = New<TNoPaintSelector>(Plugs[1]->Form);
   selector->SetParent(Plugs[1]->Form);
   selector->SetBounds(60, 60, 30, 30);
@@ -143,20 +143,20 @@ TEST_F(PlugHelperTest, ShowsTheParameterThatASelectorMoves) {
   EXPECT_THAT(HintsAfter([&] { Application->SetHint(u"Other"); }).front(), "ShowHint 2 \"Other\"");
 }
 
-TEST_F(PlugHelperTest, KnowsTheWindowOfTheHost) {
+TEST_F(PlugHelperTest, ReturnsTheWindowOfTheHost) {
   std::int64_t window = 0;
   Application->OnGetHostWindow(window);
   EXPECT_EQ(window, 77);
 }
 
-TEST_F(PlugHelperTest, PassesOnWhatOnlyOneInstanceHearsOf) {
+TEST_F(PlugHelperTest, ForwardsSharedEventsThroughTheFirstInstance) {
   Application->OnApplicationEvent1002(Application);
   EXPECT_THAT(Host.Calls("HandleMessage"), ElementsAre("HandleMessage 1 59 0 0"));
   std::exchange(Plugs[0], nullptr)->DestroySelf();
   EXPECT_THAT(Host.Calls("ShowHint"), ElementsAre("ShowHint 2 \"1 gone, first\""));
 }
 
-TEST_F(PlugHelperTest, ReportsExceptionsToAnInstanceThatLives) {
+TEST_F(PlugHelperTest, ReportsExceptionsThroughARemainingInstance) {
   const auto fail = [] {
     try {
       throw Exception("Oops");
@@ -173,7 +173,7 @@ TEST_F(PlugHelperTest, ReportsExceptionsToAnInstanceThatLives) {
   EXPECT_THAT(Host.Calls("HandleMessage"), ElementsAre(report(2), report(1)));
 }
 
-TEST_F(PlugHelperTest, TellsTheProgressOfAClickToAnInstanceThatLives) {
+TEST_F(PlugHelperTest, ReportsProgressThroughARemainingInstance) {
   const auto report = [this](std::int32_t value, std::int32_t total) {
     Host.Forget();
     ReportProgressText(nullptr, u"Scan", value, total);
@@ -187,7 +187,7 @@ TEST_F(PlugHelperTest, TellsTheProgressOfAClickToAnInstanceThatLives) {
   EXPECT_TRUE(report(1, 2).empty());
 }
 
-TEST_F(PlugHelperTest, MarksHowFarAnInstanceIs) {
+TEST_F(PlugHelperTest, EncodesProgressInHints) {
   for (const auto& [position, total, mark] : {std::tuple(0, 10, 'a'), {5, 10, 'k'}, {10, 10, 'u'}, {5, 0, 'a'}}) {
     Host.Forget();
     Plugs[0]->ShowProgress(u"Load", position, total);
@@ -215,7 +215,7 @@ TEST_F(PlugHelperTest, TicksWhileAnEditorIsShown) {
   Host.Forget();
   Mouse(Plugs[1]->Form, MouseAction::Move, 20, 20);
   tick(*Plugs[1]);
-  EXPECT_THAT(Host.Calls("ShowHint"), IsEmpty()) << "nobody asks what the mouse is over";
+  EXPECT_THAT(Host.Calls("ShowHint"), IsEmpty()) << "a hidden editor shows no hints";
 }
 
 TEST_F(PlugHelperTest, ThreadsPostMessagesToTheEditor) {
@@ -227,7 +227,7 @@ TEST_F(PlugHelperTest, ThreadsPostMessagesToTheEditor) {
   EXPECT_THAT(Plugs[0]->Messages, ElementsAre(1, 2, 3, 4, 5, 6));
 }
 
-TEST_F(PlugHelperTest, TheHostAsksForTheSizeOfTheEditor) {
+TEST_F(PlugHelperTest, ReportsTheSizeOfTheEditor) {
   std::int32_t sizes[4] = {}, steps[2] = {};
   Plugs[0]->HandleMessage(PlugMessage::EditorSize, AddressOf(sizes), AddressOf(steps));
   EXPECT_THAT(sizes, ElementsAre(100, 100, 100, 100));

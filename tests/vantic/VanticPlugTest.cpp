@@ -20,7 +20,7 @@ std::int64_t Record(void*) {
   return 0x100;
 }
 
-/// An object in table layout, as a library of other tools has it: word 0 points to a table of functions.
+/// An object in table layout, as in libraries that were built with other tools: word 0 points to a table of functions.
 template <int Count>
 struct TableObject {
   void* const* Table = Functions.data();
@@ -93,14 +93,14 @@ void CallAll(TVanticPlugHost& host) {
 
 }  // namespace
 
-TEST(VanticPlug, DrivesATableLayoutPluginInSlotOrder) {
+TEST(VanticPlug, CallsATableLayoutPluginInSlotOrder) {
   TableObject<20> object;
   auto* wrapper = new TGateWrapperPlug_NativeToAbi(reinterpret_cast<TVanticPlug&>(object), nullptr);
   TVanticPlug& plug = *wrapper;
   EXPECT_EQ(plug.HostTag, 7);
 
   called.clear();
-  called.push_back(0);  // DestroySelf comes last, as it frees the wrapper
+  called.push_back(0);  // DestroySelf is called last, because it deletes the wrapper
   object.EditorHandle = &object;
   EXPECT_EQ(plug.HandleMessage(0, 0, 0), 0x100);
   EXPECT_EQ(plug.EditorHandle, &object) << "a message may change the editor's view";
@@ -130,14 +130,14 @@ TEST(VanticPlug, DrivesATableLayoutPluginInSlotOrder) {
   EXPECT_EQ(called, UpTo(1));
 }
 
-TEST(VanticPlug, ServesATableLayoutHostInSlotOrder) {
+TEST(VanticPlug, CallsATableLayoutHostInSlotOrder) {
   TableObject<45> object;
   auto& host = reinterpret_cast<TVanticPlugHost&>(object);
   called.clear();
   CallAll(host);
   EXPECT_EQ(called, UpTo(45));
 
-  // Through the adapter the same calls arrive, and the answer of the rename dialog is one byte.
+  // The adapter passes the same calls on, and turns the result of the rename dialog into 0 or 1.
   TGateWrapperHost_AbiToNative adapter(host);
   called.clear();
   CallAll(adapter);
