@@ -10,12 +10,13 @@ TBarTime ComputeBarTime(const TBaseAudioPlugin& plugin, const TTimeInfo& time) {
   TBarTime bar;
   if (plugin.StepsPerBar > 0 && plugin.StepsPerBeat > 0) {
     const double quarters = static_cast<double>(plugin.StepsPerBar) / plugin.StepsPerBeat;
-    // In single precision a position a hair before a bar counts as that bar.
+    // Single precision is used, so that a position just before a bar is rounded up to that bar.
     bar.BarStart = std::trunc(static_cast<float>(time.Position / quarters)) * quarters;
     bar.Numerator = static_cast<std::int32_t>(std::ceil(static_cast<float>(quarters)));
   }
   if (plugin.SongPosition > 0) {
-    // Counting samples from the song's start would add up what is rounded in each clock.
+    // Calculated from the musical time. Counting samples from the song's start would accumulate the rounding of each
+    // clock.
     const double clocks = time.Position * ClocksPerQuarter;
     const double rest = std::floor(clocks) + 1 - clocks;
     bar.SamplesToNextClock = static_cast<std::int32_t>(std::lrint(rest * time.SamplesPerClock));

@@ -8,10 +8,10 @@ namespace meshlo {
 
 class TBaseAudioPlugin;
 
-/// What both kinds of VST tell their plug-ins of the bars.
+/// The position in the bar and the MIDI clock, as both VST formats report them to plug-ins.
 struct TBarTime {
   double BarStart = 0;                  // quarter notes
-  std::int32_t Numerator = 4;           // of the time signature
+  std::int32_t Numerator = 4;           // beats per bar
   std::int32_t SamplesToNextClock = 0;  // MIDI clock
 };
 TBarTime ComputeBarTime(const TBaseAudioPlugin& plugin, const TTimeInfo& time);

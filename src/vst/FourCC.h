@@ -7,7 +7,8 @@
 
 namespace meshlo {
 
-/// The first character stands in the highest byte; missing characters stay 0, further ones are ignored.
+/// Packs four characters into a number, with the first one in the highest byte. Missing characters become 0, and
+/// further ones are ignored.
 constexpr std::uint32_t FourCCToInt(std::string_view text) {
   std::uint32_t code = 0;
   for (std::size_t i = 0; i < 4; ++i) code = code << 8 | (i < text.size() ? static_cast<unsigned char>(text[i]) : 0);

@@ -8,18 +8,18 @@
 
 namespace meshlo {
 
-/// 16 identifier bytes. They stand in one of two orders:
-/// - GUID order: a 32-bit and two 16-bit numbers in the machine's byte order, then 8 bytes. Identifiers are kept so.
-/// - interface order: the order of the text, in which plug-ins take and give identifiers.
+/// The 16 bytes of an identifier, in one of two orders:
+/// - GUID order: a 32-bit and two 16-bit numbers in the machine's byte order, then 8 bytes. Used for storage.
+/// - interface order: the order of the text, in which plug-ins receive and return identifiers.
 using IdBytes = TGuid;
 
-/// From one order to the other, either way.
+/// Converts from one order to the other, in either direction.
 constexpr IdBytes SwapIdOrder(IdBytes id) {
   return {id[3], id[2], id[1],  id[0],  id[5],  id[4],  id[7],  id[6],
           id[8], id[9], id[10], id[11], id[12], id[13], id[14], id[15]};
 }
 
-/// The interface order of a published identifier, given as its four 32-bit words.
+/// Returns a published identifier, which is given as four 32-bit words, in interface order.
 constexpr IdBytes InterfaceId(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d) {
   IdBytes id{};
   const std::uint32_t words[] = {a, b, c, d};
@@ -27,7 +27,7 @@ constexpr IdBytes InterfaceId(std::uint32_t a, std::uint32_t b, std::uint32_t c,
   return id;
 }
 
-/// How the digits 9 to 16 of an identifier's text are read. Preset files of either kind are in circulation.
+/// Whether digits 9 to 12 and 13 to 16 of an identifier's text are exchanged. Both layouts occur in preset files.
 enum class IdLayout { Guid, Swapped };
 
 /// A class identifier, in GUID order.
@@ -36,12 +36,12 @@ class FUID {
   constexpr FUID() = default;
   constexpr explicit FUID(const IdBytes& guidOrder) : bytes_(guidOrder) {}
 
-  /// False, and nothing changed, unless the text has exactly 32 characters. Raises EConvertError when one of them is
-  /// no hexadecimal digit.
+  /// Returns false and changes nothing if the text does not have exactly 32 characters. Raises EConvertError if one of
+  /// them is not a hexadecimal digit.
   bool FromString(StringView text, IdLayout layout);
-  /// 32 lower-case digits.
+  /// Returns 32 lower-case digits.
   String ToString() const;
-  /// The same in braces, with hyphens.
+  /// Returns the same digits with hyphens, in braces.
   String ToRegistryString() const;
 
   const IdBytes& GetData() const { return bytes_; }

@@ -76,7 +76,7 @@ void ReadFxChunks(TStream& stream, std::vector<FxRecord>& records) {
         if (!ReadBody(reader, record)) return;
         records.push_back(std::move(record));
         break;
-      default:  // another kind: the search for records goes on behind its name
+      default:  // unknown kind: search for the next record from here
         break;
     }
   }

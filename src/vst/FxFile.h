@@ -11,11 +11,11 @@
 
 namespace meshlo {
 
-/// What a record of a VST 2 program (fxp) or bank (fxb) file holds.
+/// The contents of a record in a VST 2 program file (.fxp) or bank file (.fxb).
 enum class FxKind : std::uint32_t {
   Program = FourCCToInt("FxCk"),       // parameter values
   ChunkProgram = FourCCToInt("FPCh"),  // the plug-in's own program chunk
-  Bank = FourCCToInt("FxBk"),          // a header; Count programs follow as records of their own
+  Bank = FourCCToInt("FxBk"),          // only a header; Count program records follow
   ChunkBank = FourCCToInt("FBCh"),     // the plug-in's own bank chunk
 };
 
@@ -25,21 +25,21 @@ struct FxRecord {
   std::int32_t Version = 1;
   std::int32_t FxID = 0;
   std::int32_t FxVersion = 0;
-  std::int32_t Count = 0;            // parameters of a Program, else programs
-  std::array<char, 28> Name{};       // programs; zero-padded
-  std::array<char, 128> Reserved{};  // banks
-  std::vector<float> Values;         // Program
-  std::vector<std::byte> Chunk;      // ChunkProgram, ChunkBank
+  std::int32_t Count = 0;            // parameters of a Program, otherwise programs
+  std::array<char, 28> Name{};       // only for programs; zero-padded
+  std::array<char, 128> Reserved{};  // only for banks
+  std::vector<float> Values;         // only for Program
+  std::vector<std::byte> Chunk;      // only for ChunkProgram and ChunkBank
 
   String ProgramName() const;
-  /// At most 27 characters are kept.
+  /// Keeps at most 27 bytes of the name.
   void SetProgramName(StringView name);
 };
 
-/// Appends every record that the stream holds from its position on. A record that is cut off ends the reading.
+/// Reads all records from the stream's position on, and appends them to `records`. Stops at an incomplete record.
 void ReadFxChunks(TStream& stream, std::vector<FxRecord>& records);
 void WriteFxChunks(TStream& stream, std::span<const FxRecord> records);
-/// A complete ChunkProgram record in file byte order.
+/// Returns a complete ChunkProgram record in the byte order of files.
 std::vector<std::byte> BuildChunkProgram(std::int32_t version, std::int32_t fxID, std::int32_t fxVersion,
                                          std::span<const std::byte> data);
 

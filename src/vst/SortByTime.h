@@ -5,8 +5,8 @@
 
 namespace meshlo {
 
-/// Puts the events of a block into the order of their time; equal times stay in the order in which they came. Most of
-/// them stand right already, and unlike the library's stable sort this allocates nothing.
+/// Sorts the events of a block by time. Events with equal times keep their order. Most events are already sorted, and
+/// unlike std::stable_sort, this allocates no memory.
 template <class Events, class Time>
 void SortByTime(Events& events, Time time) {
   for (std::size_t i = 1; i < events.size(); ++i) {

@@ -25,7 +25,7 @@ struct AEffect {
   std::int32_t numInputs;
   std::int32_t numOutputs;
   std::int32_t flags;
-  std::intptr_t resvd1;  // the host's
+  std::intptr_t resvd1;  // free for the host
   std::intptr_t resvd2;
   std::int32_t initialDelay;
   std::int32_t realQualities;
@@ -88,7 +88,7 @@ enum AEffectOpcode : std::int32_t {
   effBeginSetProgram = 67,
   effEndSetProgram = 68,
   effShellGetNextPlugin = 70,
-  effSetHostTempo = 0x10000,  // not a published opcode: plug-ins of the host's own family take the tempo with it
+  effSetHostTempo = 0x10000,  // unpublished; passes the tempo to plug-ins by the maker of the host
 };
 
 enum AudioMasterOpcode : std::int32_t {
@@ -139,7 +139,7 @@ struct VstEvent {
   char data[16];
 };
 
-/// Declared with two events; numEvents of them follow each other.
+/// Declared with two pointers, but contains numEvents.
 struct VstEvents {
   std::int32_t numEvents;
   std::intptr_t reserved;

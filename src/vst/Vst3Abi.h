@@ -5,8 +5,8 @@
 
 #include "vst/Fuid.h"
 
-// The binary interface of VST 3 on 64-bit Linux, under its published names. Interfaces have no virtual destructor;
-// their functions stand in table order.
+// The binary interface of VST 3 on 64-bit Linux, under its published names. Interfaces have no virtual destructor, and
+// their functions are declared in table order.
 
 namespace meshlo::vst3 {
 
@@ -70,7 +70,7 @@ enum StatesAndFlags : std::uint32_t {
 enum EventTypes : std::uint16_t { kNoteOnEvent = 0, kNoteOffEvent = 1, kDataEvent = 2, kLegacyMIDICCOutEvent = 65535 };
 constexpr std::uint16_t kIsLive = 1;
 constexpr std::uint32_t kMidiSysEx = 0;
-/// Behind the controllers of MIDI. The last two only in LegacyMIDICCOutEvent.
+/// Numbers that follow those of the MIDI controllers. The last two occur only in LegacyMIDICCOutEvent.
 enum ControllerNumbers : std::int16_t {
   kAfterTouch = 128,
   kPitchBend = 129,
@@ -236,7 +236,7 @@ struct CommandInfo {
 };
 static_assert(sizeof(CommandInfo) == 260);
 
-/// Gives an interface its identifier, in interface order.
+/// Defines the identifier of an interface, in interface order.
 #define VST3_IID(a, b, c, d) static constexpr IdBytes Iid = InterfaceId(a, b, c, d)
 
 struct FUnknown {
@@ -515,7 +515,7 @@ struct IUnitHandler : FUnknown {
   virtual tresult notifyProgramListChange(std::int32_t listId, std::int32_t programIndex) = 0;
 };
 
-// Extensions of another maker, which plug-ins ask the component handler for.
+// Extensions by another maker. Plug-ins request them from the component handler.
 
 struct IContextInfoProvider : FUnknown {
   VST3_IID(0x483E61EA, 0x17994494, 0x8199A35A, 0xEBB35E3C);

@@ -4,7 +4,7 @@
 #include "platform/Clock.h"
 #include "vst/Vst3Plugin.h"
 
-// The buses of VST 3 plug-ins, when they process, and with what latency.
+// Buses, activation and latency of VST 3 plug-ins.
 
 namespace meshlo {
 
@@ -33,7 +33,7 @@ void TVST3Plugin::UpdateProcessor() {
   UpdateEventBuses(true);
   UpdateEventBuses(false);
   UpdateMidiMapping();
-  if (!wasActive) UpdateLatency(true);  // others are asked when they are active again
+  if (!wasActive) UpdateLatency(true);  // otherwise done on activation
   TakesNotes = true;
   SetProcessingActive(wasActive);
 }
@@ -70,7 +70,7 @@ void TVST3Plugin::UpdateEventBuses(bool input) {
     BusInfo info{};
     if (GuardedCall([&] { return component_->getBusInfo(kEvent, direction, i, info); }) != kResultOk) continue;
     ++usable;
-    GuardedCall([&] { component_->activateBus(kEvent, direction, i, true); });  // some ignore events otherwise
+    GuardedCall([&] { component_->activateBus(kEvent, direction, i, true); });  // some plug-ins ignore events otherwise
   }
   if (input) eventInputs_ = usable;
 }
@@ -89,7 +89,7 @@ void TVST3Plugin::ApplyBusArrangements() {
   for (const bool input : {true, false}) {
     TBusTable& table = Buses(input);
     for (int i = 0; i < table.Count(); ++i) {
-      // The plug-in may keep another arrangement than the one that was asked for.
+      // The plug-in may keep another arrangement than the requested one.
       BusInfo info{};
       if (GuardedCall([&] { return component_->getBusInfo(kAudio, Direction(input), i, info); }) == kResultOk) {
         table.Buses[static_cast<std::size_t>(i)].Channels = std::clamp(info.channelCount, 0, PluginLimit::Channels);
@@ -128,7 +128,7 @@ void TVST3Plugin::SetProcessingActive(bool active) {
   if (active) {
     ApplyBusArrangements();
     GuardedCall([&] { component_->setActive(true); });
-    // Some know their latency only now, and say each time that it has changed.
+    // Some plug-ins know their latency only now. They also report a change on every activation, which can be ignored.
     restartRequests_ &= ~kLatencyChanged;
     UpdateLatency(true);
     GuardedCall([&] { processor_->setProcessing(true); });
@@ -187,24 +187,25 @@ void TVST3Plugin::UpdateLatency(bool notify) {
   if (notify) Host().LatencyChanged();
 }
 
-/// The plug-in says that it has changed. Some have the new one only once they are active again, which is a gap in their
-/// sound. Others say so whenever anything changes: they are not asked that way for ever.
+/// Handles a change of the latency that the plug-in has reported. Some plug-ins return the new latency only after a
+/// restart, which interrupts their sound. Others report a change whenever anything changes, so the number of restarts
+/// without effect is limited.
 void TVST3Plugin::LearnLatency() {
-  constexpr int mostRestartsInVain = 4;
+  constexpr int maxUselessRestarts = 4;
   const std::int32_t before = Latency;
   UpdateLatency(true);
-  if (Latency != before || restartsInVain_ == mostRestartsInVain) return;
+  if (Latency != before || uselessRestarts_ == maxUselessRestarts) return;
   const ProcessingPause pause(*this);
   if (!processing_) return;
   Reset();
-  restartsInVain_ = Latency == before ? restartsInVain_ + 1 : 0;
+  uselessRestarts_ = Latency == before ? uselessRestarts_ + 1 : 0;
 }
 
 void TVST3Plugin::Restart(std::int32_t flags) {
   constexpr std::int32_t paramsChanged = kParamValuesChanged | kParamTitlesChanged;
   if (flags & kReloadComponent) flags |= kIoChanged | kLatencyChanged | paramsChanged;
   if (flags & kIoChanged) {
-    const ProcessingPause pause(*this);  // the owner's buffers change with the buses
+    const ProcessingPause pause(*this);  // the owner's buffers must match the buses
     UpdateProcessor();
     Host().IOChanged();
   } else if (flags & paramsChanged) {
@@ -212,7 +213,7 @@ void TVST3Plugin::Restart(std::int32_t flags) {
   }
   if (flags & kMidiCCAssignmentChanged) UpdateMidiMapping();
   if (flags & (ProgramsChanged | kIoChanged)) UpdatePrograms();
-  if (flags & kLatencyChanged && !(flags & kIoChanged)) LearnLatency();  // other buses made it active anew
+  if (flags & kLatencyChanged && !(flags & kIoChanged)) LearnLatency();  // kIoChanged has already updated it
   if (flags & paramsChanged) Host().PluginChanged(PluginChangeFlag::ParamCount);
   if (flags & ProgramsChanged) Host().PluginChanged(PluginChangeFlag::Display);
 }

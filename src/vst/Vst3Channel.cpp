@@ -3,7 +3,7 @@
 
 #include "vst/Vst3Plugin.h"
 
-// What VST 3 plug-ins learn and change of the mixer channel that they are in.
+// The mixer channel of a VST 3 plug-in, whose properties the plug-in can read and change.
 
 namespace meshlo {
 
@@ -11,11 +11,11 @@ using namespace vst3;
 
 namespace {
 
-/// Every key that a plug-in may want to know.
+/// The keys of all properties about which plug-ins are notified.
 constexpr const char* ChannelKeys[] = {"name", "index", "color", "selected",  "focused",     "volume",
                                        "pan",  "mute",  "solo",  "maxVolume", "maxSendlevel"};
 
-/// Of a mixer channel, as the host interface numbers them.
+/// Properties of a mixer channel, numbered as in TAudioPluginHostIf::GetChannelValue.
 enum ChannelValue {
   ChannelName = 0,
   ChannelIndex = 1,
@@ -36,7 +36,7 @@ constexpr std::int32_t MuteBit = 1, SoloBit = 2;
 float AsFloat(std::int32_t bits) { return std::bit_cast<float>(bits); }
 std::int32_t AsBits(float value) { return std::bit_cast<std::int32_t>(value); }
 
-/// VST 3 keeps the blue in the lowest byte, where others have the red.
+/// Converts a colour for VST 3, which has blue in the lowest byte instead of red.
 std::uint32_t ToArgb(std::uint32_t colour) {
   return (colour & 0xFF00FF00) | (colour & 0xFF) << 16 | (colour >> 16 & 0xFF);
 }
@@ -50,7 +50,7 @@ void SetChannel(TVST3Plugin& plugin, int kind, std::int64_t value) {
 
 }  // namespace
 
-void TVST3Plugin::TellChannel() {
+void TVST3Plugin::SendChannelInfo() {
   if (const auto handler = controller_.Query<IContextInfoHandler2>()) {
     for (const char* key : ChannelKeys) GuardedCall([&] { handler->notifyContextInfoChange(key); });
   } else if (const auto older = controller_.Query<IContextInfoHandler>()) {

@@ -13,9 +13,9 @@ struct TVST3ClassInfo {
   String Name;
 };
 
-/// A module may say any number: as many as can be gone through.
+/// Returns the number of classes that the module reports, up to a limit that can be searched quickly.
 std::int32_t CountVST3Classes(vst3::IPluginFactory* factory);
-/// The second interface may be missing; then every class counts as an effect.
+/// `factory2` may be nullptr. All classes then count as effects.
 std::vector<TVST3ClassInfo> ListVST3Classes(vst3::IPluginFactory* factory, vst3::IPluginFactory2* factory2);
 
 }  // namespace meshlo

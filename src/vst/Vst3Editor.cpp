@@ -16,7 +16,7 @@ constexpr char PlatformType[] = "X11EmbedWindowID";
 struct KeyRange {
   std::uint16_t First;  // Windows virtual keys
   std::uint16_t Last;
-  std::int16_t Code;  // of the first
+  std::int16_t Code;  // VST 3 code of the first key
 };
 constexpr KeyRange KeyRanges[] = {
     {8, 9, 1},    {12, 13, 3},   {16, 17, 54},   {19, 19, 5},    {27, 27, 6},    {32, 32, 7},
@@ -64,7 +64,7 @@ TVST3Editor::~TVST3Editor() {
 IRunLoop& TVST3Editor::RunLoop() const { return plugin_.RunLoop(); }
 
 template <class Function>
-tresult TVST3Editor::Ask(Function function) {
+tresult TVST3Editor::CallView(Function function) {
   if (!view_ || plugin_.HasFailed()) return kResultFalse;
   try {
     return GuardedCall([&] { return function(*view_.Get()); });
@@ -79,19 +79,19 @@ bool TVST3Editor::CreateView() {
   if (!controller || !plugin_.Module()) return false;
   TryGuardedCall(
       [&] { view_ = PluginRef<IPlugView>(static_cast<IPlugView*>(plugin_.Module()->CreateView(controller))); });
-  if (Ask([](IPlugView& view) { return view.isPlatformTypeSupported(PlatformType); }) != kResultOk) {
+  if (CallView([](IPlugView& view) { return view.isPlatformTypeSupported(PlatformType); }) != kResultOk) {
     view_.Reset();
     return false;
   }
   if (const auto scaling = view_.Query<IPlugViewContentScaleSupport>()) {
     TryGuardedCall([&] { scaling->setContentScaleFactor(plugin_.Host().GetHostInfo().DisplayScale); });
   }
-  Ask([&](IPlugView& view) { return view.setFrame(frame_.get()); });
+  CallView([&](IPlugView& view) { return view.setFrame(frame_.get()); });
   return true;
 }
 
 void TVST3Editor::ReleaseView() {
-  Ask([](IPlugView& view) { return view.setFrame(nullptr); });
+  CallView([](IPlugView& view) { return view.setFrame(nullptr); });
   if (plugin_.HasFailed()) view_.Leave();
   view_.Reset();
 }
@@ -102,7 +102,7 @@ void TVST3Editor::Open(TViewHandle parent, int x, int y) {
   if (!CreateView()) return panel_.Close();
   UpdateSize();
   panel_.SetSize(std::max(Width, 1), std::max(Height, 1));
-  IsOpen = Ask([&](IPlugView& view) { return view.attached(panel_.Id(), PlatformType); }) == kResultOk;
+  IsOpen = CallView([&](IPlugView& view) { return view.attached(panel_.Id(), PlatformType); }) == kResultOk;
   if (IsOpen) {
     UpdateSize();
     panel_.SetSize(Width, Height);
@@ -114,7 +114,7 @@ void TVST3Editor::Open(TViewHandle parent, int x, int y) {
 
 void TVST3Editor::Close() {
   if (IsOpen) {
-    Ask([](IPlugView& view) { return view.removed(); });
+    CallView([](IPlugView& view) { return view.removed(); });
     ReleaseView();
   }
   panel_.Close();
@@ -124,7 +124,7 @@ void TVST3Editor::Close() {
 void TVST3Editor::UpdateSize() {
   if (!view_) return;
   ViewRect size{};
-  const bool isKnown = Ask([&](IPlugView& view) { return view.getSize(&size); }) == kResultOk;
+  const bool isKnown = CallView([&](IPlugView& view) { return view.getSize(&size); }) == kResultOk;
   Width = isKnown ? WidthOf(size) : 0;
   Height = isKnown ? HeightOf(size) : 0;
 }
@@ -133,7 +133,7 @@ void TVST3Editor::SetBounds(int x, int y, int& width, int& height) {
   TBaseAudioPluginEditor::SetBounds(x, y, width, height);
   if (!view_) return;
   ViewRect wanted{x, y, x + width, y + height}, current{};
-  Ask([&](IPlugView& view) {
+  CallView([&](IPlugView& view) {
     view.checkSizeConstraint(&wanted);
     return view.getSize(&current);
   });
@@ -141,7 +141,7 @@ void TVST3Editor::SetBounds(int x, int y, int& width, int& height) {
   Height = height = HeightOf(wanted);
   panel_.SetSize(width, height);
   if (WidthOf(current) != width || HeightOf(current) != height) {
-    Ask([&](IPlugView& view) { return view.onSize(&wanted); });
+    CallView([&](IPlugView& view) { return view.onSize(&wanted); });
   }
 }
 
@@ -149,21 +149,21 @@ void TVST3Editor::ViewResized(ViewRect& size) {
   Width = WidthOf(size);
   Height = HeightOf(size);
   panel_.SetSize(Width, Height);
-  Ask([&](IPlugView& view) { return view.onSize(&size); });
+  CallView([&](IPlugView& view) { return view.onSize(&size); });
   plugin_.EditorResizePending = true;
 }
 
 void TVST3Editor::GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) {
   TBaseAudioPluginEditor::GetSizeLimits(limits, step);
-  const bool canResize = Ask([](IPlugView& view) { return view.canResize(); }) == kResultOk;
+  const bool canResize = CallView([](IPlugView& view) { return view.canResize(); }) == kResultOk;
   if (!canResize) {
     limits = {Width, Height, Width, Height};
     return;
   }
-  // What the view makes of the smallest and of the largest size.
+  // Let the view limit the smallest and the largest size.
   constexpr std::int32_t largest = 16384;
   ViewRect least{0, 0, 1, 1}, most{0, 0, largest, largest};
-  Ask([&](IPlugView& view) {
+  CallView([&](IPlugView& view) {
     view.checkSizeConstraint(&least);
     return view.checkSizeConstraint(&most);
   });
@@ -171,17 +171,17 @@ void TVST3Editor::GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step
 }
 
 bool TVST3Editor::HandleKey(bool isDown, const TPluginKeyEvent& event) {
-  constexpr std::uint32_t passedModifiers = ssShift | ssAlt | ssCtrl;  // numbered as VST 3 does
+  constexpr std::uint32_t passedModifiers = ssShift | ssAlt | ssCtrl;  // same values as in VST 3
   const auto modifiers = static_cast<std::int16_t>(event.Shift & passedModifiers);
   const std::int16_t code = KeyToVirtualKey(event.Key, event.Character);
-  return Ask([&](IPlugView& view) {
+  return CallView([&](IPlugView& view) {
            return isDown ? view.onKeyDown(event.Character, code, modifiers)
                          : view.onKeyUp(event.Character, code, modifiers);
          }) == kResultOk;
 }
 
 bool TVST3Editor::HandleWheel(float steps) {
-  return Ask([&](IPlugView& view) { return view.onWheel(steps); }) == kResultOk;
+  return CallView([&](IPlugView& view) { return view.onWheel(steps); }) == kResultOk;
 }
 
 }  // namespace meshlo

@@ -9,7 +9,7 @@ namespace meshlo {
 class TVST3Editor;
 class TVST3Plugin;
 
-/// What a view knows as its frame. It also offers the run loop, without which views refuse to open.
+/// The frame of a plug-in's view. It also provides the run loop, without which views do not open.
 class TVST3EditorFrame final : public HostObject<vst3::IPlugFrame> {
  public:
   explicit TVST3EditorFrame(TVST3Editor& editor) : editor_(&editor) {}
@@ -22,7 +22,8 @@ class TVST3EditorFrame final : public HostObject<vst3::IPlugFrame> {
   TVST3Editor* editor_;
 };
 
-/// The view is made when the editor opens: some plug-ins need a display for it.
+/// The editor of a VST 3 plug-in. Its view is created when the editor opens, because some plug-ins need a display for
+/// that.
 class TVST3Editor final : public TBaseAudioPluginEditor {
  public:
   explicit TVST3Editor(TVST3Plugin& plugin);
@@ -30,7 +31,7 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
 
   void Open(TViewHandle parent, int x, int y) override;
   void Close() override;
-  /// The size that the view accepts comes back.
+  /// On return, `width` and `height` hold the size that the view accepted.
   void SetBounds(int x, int y, int& width, int& height) override;
   TViewHandle GetViewHandle() override { return reinterpret_cast<TViewHandle>(panel_.Id()); }
   void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
@@ -38,16 +39,16 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
   vst3::IRunLoop& RunLoop() const;
   bool HandleKey(bool isDown, const TPluginKeyEvent& event);
   bool HandleWheel(float steps);
-  /// The view resizes itself.
+  /// Resizes the window, because the view has requested another size.
   void ViewResized(vst3::ViewRect& size);
 
  private:
   bool CreateView();
   void ReleaseView();
   void UpdateSize();
-  /// Calls the view; the answer is a failure when that fails.
+  /// Calls the view. Returns an error if there is no view, the plug-in has failed, or this call fails.
   template <class Function>
-  vst3::tresult Ask(Function function);
+  vst3::tresult CallView(Function function);
 
   TVST3Plugin& plugin_;
   HostRef<TVST3EditorFrame> frame_;
@@ -55,7 +56,7 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
   TVSTPanel panel_;
 };
 
-/// The virtual key code of VST 3 for a Windows one; 0 when there is none.
+/// Converts a Windows virtual key to a VST 3 key code. Returns 0 if there is none.
 std::int16_t KeyToVirtualKey(std::uint16_t key, char16_t character);
 
 }  // namespace meshlo

@@ -13,7 +13,7 @@ namespace {
 
 constexpr StringView HostName = u"Meshlo";
 
-/// The object for the parameter, made when there is none yet.
+/// Returns the object for the parameter. Creates it if it does not exist yet.
 template <class T>
 T* ForParam(std::vector<HostRef<T>>& objects, TVST3Plugin& plugin, ParamID param) {
   for (const auto& object : objects) {
@@ -23,7 +23,7 @@ T* ForParam(std::vector<HostRef<T>>& objects, TVST3Plugin& plugin, ParamID param
   return objects.back().get();
 }
 
-/// The same with the host's present items, and a reference for the caller.
+/// Like ForParam, but also updates the host's items, and adds a reference for the caller.
 template <class T>
 T* Filled(std::vector<HostRef<T>>& objects, TVST3Plugin& plugin, ParamID param) {
   return ServeForeign([&] {

@@ -7,16 +7,17 @@ namespace meshlo {
 
 class TVST3Plugin;
 
-/// What one VST 3 plug-in knows of its host: every host interface that it may ask for. It outlives the hosted plug-in
-/// while the module still keeps references, and then answers without effect, as it does when it belongs to none.
+/// The host object of a VST 3 plug-in, with all host interfaces that the plug-in may request. It exists as long as the
+/// module keeps references to it, which may be longer than the TVST3Plugin. Its functions have no effect without a
+/// TVST3Plugin.
 class TVST3Host final : public HostObject<vst3::IHostApplication, vst3::IComponentHandler, vst3::IComponentHandler3,
                                           vst3::IUnitHandler, vst3::IHostCommandHandler, vst3::IContextInfoProvider2> {
  public:
   explicit TVST3Host(TVST3Plugin* plugin) : plugin_(plugin) {}
 
-  /// While it is off, edits and restarts are accepted and ignored.
+  /// If false, edits and restart requests are accepted, but ignored.
   std::atomic<bool> Enabled{false};
-  /// The hosted plug-in goes away.
+  /// Called when the TVST3Plugin is deleted.
   void Detach();
   TVST3Plugin* Plugin() const { return plugin_; }
 
@@ -39,7 +40,7 @@ class TVST3Host final : public HostObject<vst3::IHostApplication, vst3::ICompone
   vst3::tresult popupCommandMenu(vst3::ICommandList* commandList, std::int32_t x, std::int32_t y,
                                  vst3::IPlugView* view) override;
 
-  // What the plug-in asks and changes of its mixer channel.
+  // The mixer channel, whose properties the plug-in may read and change.
   vst3::tresult getContextInfoValue(std::int32_t& value, const char* id) override;
   vst3::tresult getContextInfoString(vst3::TChar* string, std::int32_t maxCharCount, const char* id) override;
   vst3::tresult getContextInfoValue(double& value, const char* id) override;
@@ -49,7 +50,7 @@ class TVST3Host final : public HostObject<vst3::IHostApplication, vst3::ICompone
 
  private:
   TVST3Plugin* plugin_;
-  std::vector<HostRef<TVST3ContextMenu>> menus_;  // one per parameter that was asked for
+  std::vector<HostRef<TVST3ContextMenu>> menus_;  // one per parameter for which a menu was requested
   std::vector<HostRef<TVST3CommandList>> commands_;
 };
 

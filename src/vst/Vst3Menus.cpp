@@ -10,7 +10,7 @@ namespace {
 
 enum MenuItemFlags : std::int32_t { kIsSeparator = 1, kIsDisabled = 2, kIsChecked = 4 };
 
-/// The captions of the host mark a hot key with "&".
+/// Removes the "&" that marks a hot key in the host's captions.
 String PlainCaption(const TParamMenuInfo& item) { return ReplaceAll(item.Caption, u"&", u""); }
 
 void RefillFromHost(TMenuItemList& items, TVST3Plugin* plugin, ParamID param) {
@@ -105,7 +105,7 @@ tresult TVST3ContextMenu::popup(std::int32_t x, std::int32_t y) {
 
 void TVST3ContextMenu::Execute(int index) {
   if (index < 0 || index >= items_.Count() || !plugin_) return;
-  addRef();  // the target may give up the menu
+  addRef();  // the target may release the menu
   const Item& item = At(index);
   if (item.Flags & ParamMenuFlag::RunByHost) {
     plugin_->Host().ParamMenuCommand(item.Param, item.Command);

@@ -7,7 +7,8 @@ namespace meshlo {
 
 class TVST3Plugin;
 
-/// Lets the host show the items at a point, which is one of the editor's view or of the screen.
+/// Lets the host show the items as a menu. The position is relative to the editor's view if `inEditor` is set,
+/// otherwise to the screen.
 vst3::tresult PopupMenu(TVST3Plugin& plugin, TMenuItemList& items, int x, int y, bool inEditor);
 
 /// The popup menu of one parameter: the host's items first, then those that the plug-in adds.
@@ -16,14 +17,14 @@ class TVST3ContextMenu final : public HostObject<vst3::IContextMenu> {
   TVST3ContextMenu(TVST3Plugin& plugin, vst3::ParamID param) : Param(param), plugin_(&plugin) {}
 
   const vst3::ParamID Param;
-  /// Starts anew with the host's items.
+  /// Replaces all items by the host's current items.
   void Refill();
   void Detach();
-  /// Runs an item that was chosen, then empties the menu.
+  /// Runs the chosen item, then removes all items.
   void Execute(int index);
 
   std::int32_t getItemCount() override { return items_.Count(); }
-  /// The target is borrowed.
+  /// No reference is added to the target.
   vst3::tresult getItem(std::int32_t index, vst3::ContextMenuItem& item, vst3::IContextMenuTarget** target) override;
   vst3::tresult addItem(const vst3::ContextMenuItem& item, vst3::IContextMenuTarget* target) override;
   vst3::tresult removeItem(const vst3::ContextMenuItem& item, vst3::IContextMenuTarget* target) override;
@@ -39,7 +40,7 @@ class TVST3ContextMenu final : public HostObject<vst3::IContextMenu> {
   };
 
   struct Item : TParamMenuInfo {
-    PluginRef<vst3::IContextMenuTarget> Target;  // the plug-in's
+    PluginRef<vst3::IContextMenuTarget> Target;  // only for items that the plug-in added
   };
   class Items final : public TMenuItemList {
    public:
@@ -52,7 +53,7 @@ class TVST3ContextMenu final : public HostObject<vst3::IContextMenu> {
   };
 
  public:
-  /// The menu behind a list that the host was given to show; nullptr for other lists.
+  /// Returns the menu to which the list belongs. nullptr if it is not the list of a context menu.
   static TVST3ContextMenu* Of(TMenuItemList& list);
 
  private:

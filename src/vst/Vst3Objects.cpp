@@ -108,7 +108,8 @@ tresult TVST3AttributeList::setString(const char* id, const TChar* string) {
   return Set(id, string ? String(string) : String());
 }
 
-/// Without a terminating zero when the text fills the buffer: plug-ins ask for as many characters as they know of.
+/// The text may fill the buffer without a terminating zero, because some plug-ins request exactly as many characters as
+/// the text has.
 tresult TVST3AttributeList::getString(const char* id, TChar* string, std::uint32_t sizeInBytes) {
   const std::size_t capacity = string ? sizeInBytes / sizeof(TChar) : 0;
   std::fill_n(string, capacity, u'\0');

@@ -18,7 +18,7 @@ namespace meshlo {
 
 inline bool SameId(const std::uint8_t* a, const IdBytes& b) { return std::equal(b.begin(), b.end(), a); }
 
-/// A reference to an interface of a plug-in, given back on destruction.
+/// Owns a reference to an interface of a plug-in, and releases it on destruction.
 template <class T>
 class PluginRef {
  public:
@@ -36,13 +36,13 @@ class PluginRef {
   void Reset() {
     if (T* object = std::exchange(object_, nullptr)) TryGuardedCall([&] { object->release(); });
   }
-  /// Leaves the reference with a plug-in that must not be called any more.
+  /// Gives up the reference without releasing it, because the plug-in must not be called any more.
   void Leave() { LeaveBehind(std::exchange(object_, nullptr)); }
   T* Get() const { return object_; }
   T* operator->() const { return object_; }
   explicit operator bool() const { return object_ != nullptr; }
 
-  /// Another interface of the object; empty when it has none.
+  /// Returns another interface of the object, or an empty reference if the object does not have it.
   template <class Other>
   PluginRef<Other> Query() const {
     void* found = nullptr;
@@ -55,7 +55,7 @@ class PluginRef {
   T* object_ = nullptr;
 };
 
-/// Our side of a call from the plug-in that reaches further than the object it is made to.
+/// Runs our code for a call from the plug-in, if that code can fail. Returns kInternalError if it does.
 template <class Function>
 vst3::tresult Serve(Function&& function) {
   vst3::tresult result = vst3::kInternalError;
@@ -63,7 +63,7 @@ vst3::tresult Serve(Function&& function) {
   return result;
 }
 
-/// An object of ours that plug-ins may keep references to. Created with one reference, the creator's.
+/// The base of our objects to which plug-ins may keep references. The creator owns the first reference.
 template <class First, class... Others>
 class HostObject : public First, public Others... {
  public:
@@ -100,7 +100,7 @@ struct ReleaseHostObject {
     object->release();
   }
 };
-/// The creator's reference.
+/// Owns the creator's reference.
 template <class T>
 using HostRef = std::unique_ptr<T, ReleaseHostObject>;
 
@@ -109,7 +109,7 @@ HostRef<T> MakeHostObject(Arguments&&... arguments) {
   return HostRef<T>(new T(std::forward<Arguments>(arguments)...));
 }
 
-/// The values of one parameter in a block, in the order of their time.
+/// The values of one parameter in a block, sorted by time.
 class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
  public:
   TVST3ParamValueQueue() { points_.reserve(UsualPoints); }
@@ -120,9 +120,9 @@ class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
   vst3::ParamID getParameterId() override { return id_; }
   std::int32_t getPointCount() override { return static_cast<std::int32_t>(points_.size()); }
   vst3::tresult getPoint(std::int32_t index, std::int32_t& sampleOffset, vst3::ParamValue& value) override;
-  /// Takes the place of a value at the same time.
+  /// Replaces the value at the same time, if there is one.
   vst3::tresult addPoint(std::int32_t sampleOffset, vst3::ParamValue value, std::int32_t& index) override;
-  /// Of what lies behind the end of the block, the last value comes in its last frame.
+  /// Moves the last value after the end of the block to the last frame, and drops the others.
   void FitInto(std::int32_t frames);
 
  private:
@@ -135,21 +135,21 @@ class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
   std::vector<Point> points_;
 };
 
-/// The parameter changes of a block. Queues are used again, so that a running plug-in allocates nothing.
+/// The parameter changes of a block. The queues are reused, so that a running plug-in allocates no memory.
 class TVST3ParameterChanges final : public HostObject<vst3::IParameterChanges> {
  public:
   void Clear() { active_ = 0; }
   void FitInto(std::int32_t frames) {
     for (std::size_t i = 0; i < active_; ++i) queues_[i]->FitInto(frames);
   }
-  /// Makes queues for that many parameters before they are needed.
+  /// Creates queues for `count` parameters in advance.
   void Reserve(std::size_t count);
   std::int32_t getParameterCount() override { return static_cast<std::int32_t>(active_); }
   vst3::IParamValueQueue* getParameterData(std::int32_t index) override;
   vst3::IParamValueQueue* addParameterData(const vst3::ParamID& id, std::int32_t& index) override;
 
  private:
-  std::vector<HostRef<TVST3ParamValueQueue>> queues_;  // the first `active_` belong to the block
+  std::vector<HostRef<TVST3ParamValueQueue>> queues_;  // the first `active_` queues are in use
   std::size_t active_ = 0;
 };
 
@@ -160,11 +160,11 @@ class TVST3EventList final : public HostObject<vst3::IEventList> {
   std::int32_t getEventCount() override { return static_cast<std::int32_t>(events_.size()); }
   vst3::tresult getEvent(std::int32_t index, vst3::Event& e) override;
   vst3::tresult addEvent(vst3::Event& e) override;
-  /// Puts the events of a block in order, none behind its end, and gives them their musical time.
+  /// Sorts the events of a block, moves those after its end to the last frame, and sets their musical time.
   void Arrange(const vst3::ProcessContext& block, std::int32_t frames);
 
  private:
-  static constexpr std::size_t UsualEvents = 256;  // of a block; more are taken, too
+  static constexpr std::size_t UsualEvents = 256;  // per block; more are possible, but allocate memory
   std::vector<vst3::Event> events_;
 };
 
@@ -217,7 +217,7 @@ class TVST3Message final : public HostObject<vst3::IMessage> {
  public:
   const char* getMessageID() override { return id_.c_str(); }
   void setMessageID(const char* id) override { id_ = id ? id : ""; }
-  /// Borrowed.
+  /// No reference is added for the caller.
   vst3::IAttributeList* getAttributes() override { return attributes_.get(); }
 
  private:
@@ -227,7 +227,7 @@ class TVST3Message final : public HostObject<vst3::IMessage> {
 
 /// Copies text and its terminating zero into a foreign buffer of `capacity` units.
 void CopyText(vst3::TChar* buffer, std::size_t capacity, StringView text);
-/// Stops at the buffer's end when the terminating zero is missing.
+/// Returns the text in a buffer, which may lack its terminating zero.
 template <std::size_t N>
 String TextOf(const vst3::TChar (&buffer)[N]) {
   return String(buffer, std::find(buffer, buffer + N - 1, u'\0'));
@@ -237,7 +237,7 @@ String TextOf(const char (&buffer)[N]) {
   return AnsiBufToString(buffer, N - 1);
 }
 
-/// What a plug-in writes a text into, with room for those that write more than they may.
+/// A buffer for a text from a plug-in, with spare room because some plug-ins write more than they are allowed to.
 struct TVST3Text {
   vst3::String128 Text{};
   vst3::TChar Spare[128]{};

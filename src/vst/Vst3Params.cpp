@@ -130,7 +130,7 @@ void TVST3Plugin::FlushEditorParams() {
   for (const auto& change : changes) GuardedCall([&] { controller_->setParamNormalized(change.first, change.second); });
 }
 
-/// A state that is loaded counts more than what was set before.
+/// Drops all changes that have not reached the plug-in yet, because a state is being loaded that replaces them.
 void TVST3Plugin::DropParamChanges() {
   {
     const std::scoped_lock lock(inputLock_);

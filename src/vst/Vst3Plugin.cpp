@@ -16,9 +16,10 @@ using namespace vst3;
 
 namespace {
 
-constexpr std::size_t MaxPreparedQueues = 512;  // of parameters that change in one block
+constexpr std::size_t MaxPreparedQueues = 512;  // for parameters that change in the same block
 
-/// A module has one factory for all its plug-ins, which keeps its host for good, at times without a reference.
+/// Returns the host object for the modules' factories. Some factories keep it without a reference, so it is never
+/// deleted.
 IHostApplication* FactoryContext() {
   static auto* const context = new TVST3Host(nullptr);
   return context;
@@ -67,7 +68,7 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
 TVST3Plugin::~TVST3Plugin() {
   Log(u"TVST3Plugin.Destroy", 1);
   hostObject_->Enabled = false;
-  if (runLoop_->IsServing()) GiveUp();  // its code is in the middle of a call, to which this returns
+  if (runLoop_->IsServing()) GiveUp();  // the plug-in's code is still on the call stack
   if (HasFailed()) {
     Abandon();
   } else {
@@ -132,13 +133,14 @@ bool TVST3Plugin::Load() {
   }
   Editor = std::make_unique<TVST3Editor>(*this);
   SetupProcessing();
-  TellChannel();
+  SendChannelInfo();
   hostObject_->Enabled = true;
   Log(u"Finished (TVST3Plugin.LoadPlugin)", -1);
   return true;
 }
 
-/// True when the module offers several classes and none was chosen: the instance then is a shell.
+/// Selects the class to host. Returns whether the object is a shell instead, because there are several classes and none
+/// was selected.
 bool TVST3Plugin::ChooseClass() {
   const auto classes =
       ListVST3Classes(static_cast<IPluginFactory*>(module_->Factory), static_cast<IPluginFactory2*>(module_->Factory2));
@@ -224,7 +226,8 @@ void TVST3Plugin::ConnectComponents() {
   }
 }
 
-/// It may hold its locks for ever and have threads that go on: it stays as it is, with what it knows of us.
+/// Leaves a failed plug-in in memory, with all objects that it may use. It may hold its locks forever, and its threads
+/// may still be running.
 void TVST3Plugin::Abandon() {
   Editor.reset();
   runLoop_->Close();

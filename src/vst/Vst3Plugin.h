@@ -16,11 +16,11 @@
 
 namespace meshlo {
 
-/// Hosts one class of a VST 3 module. Without a class identifier, a module of several classes becomes a shell that
-/// lists them and plays nothing.
+/// Hosts one class of a VST 3 module. If the module has several classes and none is selected, the object becomes a
+/// shell, which lists the classes and plays nothing.
 ///
-/// Parameters are known to the host by an index that a parameter keeps when the module orders or extends its list
-/// anew; the indexes are saved with the state.
+/// The host refers to parameters by index. A parameter keeps its index when the module reorders or extends its list,
+/// and the indexes are saved with the state.
 class TVST3Plugin final : public TBaseAudioPlugin {
  public:
   TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings);
@@ -39,7 +39,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   String GetCategoryName() override { return category_; }
 
   // Processing.
-  /// Starts to process when it has not.
+  /// Activates the plug-in first if necessary.
   void Process(float* const* inputs, float* const* outputs, int frames) override;
   void SendMidiMessage(int port, std::uint32_t message, int frameOffset) override;
   void NoteOn(const TNoteOn& note) override;
@@ -66,14 +66,15 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   bool LoadVstPreset(TStream& stream) override;
   bool SaveVstPreset(TStream& stream) override;
 
-  /// -1 when the module has no such parameter.
+  /// Returns -1 if the module has no such parameter.
   int ParamIndexOf(vst3::ParamID id);
-  /// Any thread. A value for the module's next block and for its editor.
+  /// Sends a value to the controller with the next Idle and, if `toProcessor` is set, to the processor with the next
+  /// block. Any thread.
   void QueueParamChange(vst3::ParamID id, int frameOffset, double value, bool toProcessor = true);
-  /// Any thread. The module has other parameters, buses, ... than before (flags of restartComponent): the next Idle
-  /// reads them.
+  /// Makes the next Idle read the parameters, buses or other properties that have changed (flags of restartComponent).
+  /// Any thread.
   void RequestRestart(std::int32_t flags) { restartRequests_ |= flags; }
-  /// The same for the list of programs.
+  /// Like RequestRestart, for the list of programs.
   void RequestPrograms() { restartRequests_ |= ProgramsChanged; }
 
   // Editor.
@@ -85,14 +86,14 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   /// The module's edit controller; nullptr for a shell.
   vst3::IEditController* Controller() const { return controller_.Get(); }
   Vst3Module* Module() const { return module_; }
-  /// The editor's view changed its size by itself.
+  /// The view has resized itself, and the owner has not been notified yet.
   std::atomic<bool> EditorResizePending{false};
 
  private:
   struct ParamSlot {
     vst3::ParameterInfo Info{};
     double EditorValue = 0;
-    bool Pending = false;  // EditorValue was not given to the controller yet
+    bool Pending = false;  // EditorValue has not been passed to the controller yet
   };
   struct Program {
     std::int32_t Unit, List, Index;
@@ -101,8 +102,9 @@ class TVST3Plugin final : public TBaseAudioPlugin {
     String Name;  // as shown
     String Path;
   };
-  static constexpr std::int32_t ProgramsChanged = 1 << 30;  // beside the flags of restartComponent
-  /// What the MIDI controllers of each channel set. The module is asked on the main thread, before they come.
+  static constexpr std::int32_t ProgramsChanged = 1 << 30;  // in addition to the flags of restartComponent
+  /// The parameters that the MIDI controllers of each channel control. They are read in advance, because the module
+  /// must be called on the main thread for that.
   using MidiParams = std::array<std::array<vst3::ParamID, vst3::kPitchBend + 1>, 16>;
   /// The buffers of all buses of one direction in a block.
   using BusBuffers = std::vector<vst3::AudioBusBuffers>;
@@ -121,7 +123,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
 
   // Buses and activation.
   void Restart(std::int32_t flags);
-  /// What blocks depend on.
+  /// Reads what blocks depend on, such as buses and parameters, while the plug-in is inactive.
   void UpdateProcessor();
   std::int32_t CountBuses(std::int32_t type, bool input);
   void UpdateAudioBuses(bool input);
@@ -160,11 +162,11 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   bool HasState(std::span<const std::byte> component);
   bool SetState(std::vector<std::byte> component, std::vector<std::byte> controller, bool hasController);
   void RestoreParamMap(std::span<const std::byte> chunk);
-  bool TakeVst2Values(const TVst2State& saved);
-  bool TakeVst2Bank(std::int32_t uniqueId, std::int32_t version, std::vector<std::byte> chunk);
+  bool RestoreVst2Values(const TVst2State& saved);
+  bool RestoreVst2Bank(std::int32_t uniqueId, std::int32_t version, std::vector<std::byte> chunk);
 
-  /// Of the host's mixer.
-  void TellChannel();
+  /// Sends the properties of the mixer channel to the plug-in.
+  void SendChannelInfo();
 
   Vst3Module* module_ = nullptr;
   HostRef<TVST3Host> hostObject_;
@@ -179,37 +181,38 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   PluginRef<vst3::IProgramListData> programData_;
   String category_;
 
-  // A block. The pending lists are written by any thread under inputLock_, the others by the audio thread.
+  // The input and output of a block. Any thread writes the pending lists, under inputLock_. The others belong to the
+  // audio thread.
   AudioMutex inputLock_;
   HostRef<TVST3ParameterChanges> pendingChanges_, inputChanges_, outputChanges_;
   HostRef<TVST3EventList> pendingEvents_, inputEvents_, outputEvents_;
-  std::int32_t pedalFrame_ = 0;  // of the last pedal message in the pending lists
-  std::int32_t lastFrame_ = -1;  // that has a note or a pedal message there
+  std::int32_t pedalFrame_ = 0;  // the frame of the last pedal message in the pending lists
+  std::int32_t lastFrame_ = -1;  // the last frame with a note or pedal message there, or -1
   BusBuffers inputBuffers_, outputBuffers_;
   bool processing_ = false;
-  int restartsInVain_ = 0;          // for a new latency, since there was one
+  int uselessRestarts_ = 0;         // consecutive restarts that did not change the latency
   std::uint32_t startTick_ = 0;     // milliseconds
-  std::int64_t processedTime_ = 0;  // frames, whatever the song does
+  std::int64_t processedTime_ = 0;  // frames, independent of the song position
   Relaxed<int> eventInputs_ = 0;
-  std::vector<MidiParams> midiParams_;              // for each of them, one at least
-  std::unordered_set<vst3::ParamID> midiParamIds_;  // all that are in them, for the main thread
+  std::vector<MidiParams> midiParams_;              // one per event input, but at least one
+  std::unordered_set<vst3::ParamID> midiParamIds_;  // all parameters in midiParams_; main thread only
 
   std::atomic<std::int32_t> restartRequests_{0};
-  AudioMutex paramLock_;  // leaf: nothing is called under it
+  AudioMutex paramLock_;  // a leaf: nothing is called under it
   std::vector<ParamSlot> params_;
-  std::vector<int> slotOfIndex_;  // -1 when the module has the parameter no more
+  std::vector<int> slotOfIndex_;  // -1 if the module no longer has the parameter
   std::unordered_map<vst3::ParamID, int> indexOfId_;
   std::atomic<bool> editorParamsPending_{false};
 
   std::vector<Program> programs_;
-  std::vector<PresetFile> presetFiles_;  // programs behind those of the module
+  std::vector<PresetFile> presetFiles_;  // listed after the programs of the module
   int currentProgram_ = 0;
 
-  bool cyclePositions_ = true;  // is only kept, as the VST 2 version of a plug-in may have set it
-  bool hasState_ = false;       // the component gave or got one
+  bool cyclePositions_ = true;  // not used, but saved for the VST 2 version of the plug-in
+  bool hasState_ = false;       // the component has saved or restored a state before
 };
 
-/// A file name in which nothing separates folders.
+/// Replaces all characters that file names must not contain by underscores.
 String SanitizeFileName(StringView text);
 
 }  // namespace meshlo

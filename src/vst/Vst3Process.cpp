@@ -101,7 +101,7 @@ void TVST3Plugin::Process(float* const* inputs, float* const* outputs, int frame
   data.processContext = &context;
   const std::uint32_t latency = Call([&] {
     processor_->process(data);
-    return processor_->getLatencySamples();  // some change it while they run, and do not tell
+    return processor_->getLatencySamples();  // some plug-ins change it without reporting that
   });
   processedTime_ += frames;
   inputChanges_->Clear();
@@ -152,7 +152,8 @@ void TVST3Plugin::AddEvent(vst3::Event event) {
   pendingEvents_->addEvent(event);
 }
 
-/// The host has more ports than most plug-ins have event inputs.
+/// Returns the event input for a MIDI port. The host has more ports than most plug-ins have event inputs; further ports
+/// use the first input.
 std::int32_t TVST3Plugin::EventBus(int port) const { return port >= 0 && port < eventInputs_ ? port : 0; }
 
 void TVST3Plugin::NoteOn(const TNoteOn& note) {
@@ -255,14 +256,14 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
   }
 }
 
-/// Of a frame the plug-in hears one position, and that before the notes. So each pedal message has a frame of its own,
-/// behind all that came before it.
+/// A plug-in accepts one pedal position per frame and applies it before that frame's notes. Each pedal message
+/// therefore gets its own frame, after everything that came before it.
 int TVST3Plugin::FrameOfPedal(int frameOffset) {
   const std::scoped_lock lock(inputLock_);
   return pedalFrame_ = lastFrame_ = std::max(frameOffset, lastFrame_ + 1);
 }
 
-/// Program changes have a parameter of their own, with a step for each program.
+/// Selects a program with the parameter for program changes, which has one step per program.
 void TVST3Plugin::SelectProgramParam(int program, int frameOffset) {
   ParamID id = 0;
   double value = 0;

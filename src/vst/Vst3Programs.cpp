@@ -6,7 +6,7 @@
 #include "platform/StringList.h"
 #include "vst/Vst3Plugin.h"
 
-// The programs of VST 3 plug-ins: those of their lists, then preset files in the system's folders.
+// The programs of VST 3 plug-ins: first those in their program lists, then preset files in the system's folders.
 
 namespace meshlo {
 
@@ -14,7 +14,8 @@ using namespace vst3;
 
 namespace {
 
-/// The unit that the list belongs to; for plug-ins that do not say it, the one at the same index.
+/// Returns the unit to which the program list belongs. If the plug-in does not report it, returns the unit with the
+/// same index.
 std::int32_t UnitOfPrograms(IUnitInfo& units, std::int32_t listIndex, std::int32_t list) {
   constexpr std::int32_t mostUnits = 4096;
   UnitInfo unit{};

@@ -8,11 +8,11 @@ namespace meshlo {
 
 using namespace vst3;
 
-/// One handler, with the bridge's object that fires it. Handlers may take themselves back while they run, and open
-/// menus in which their plug-in is removed.
+/// A handler, and the timer or socket watch that calls it. A running handler may unregister itself, or open a menu in
+/// which the user removes the plug-in.
 struct TVST3RunLoop::Source : std::enable_shared_from_this<Source> {
   HostRef<TVST3RunLoop> Loop;
-  FUnknown* Handler;  // with a reference
+  FUnknown* Handler;  // owns a reference
   BridgeHandle Object;
   std::function<void()> Fire;
 
@@ -37,7 +37,8 @@ struct TVST3RunLoop::Source : std::enable_shared_from_this<Source> {
     if (event.Kind != FiredEvent) return;
     const std::shared_ptr<Source> alive = shared_from_this();
     const During serving(Loop->serving_, true);
-    // A plug-in that has crashed may hold locks for ever, and a descriptor that nobody reads fires without end.
+    // The plug-in may hold its locks forever after a crash, and a file descriptor that is never read triggers again and
+    // again.
     if (!Loop->MayCall() || !TryGuardedCall(Fire)) Stop();
   }
   void Stop() {
@@ -47,7 +48,7 @@ struct TVST3RunLoop::Source : std::enable_shared_from_this<Source> {
 
 void TVST3RunLoop::Close() {
   {
-    const auto ended = std::exchange(sources_, {});  // handlers that go may ask for others to go
+    const auto ended = std::exchange(sources_, {});  // releasing a handler may unregister others
   }
   plugin_ = nullptr;
 }
@@ -59,8 +60,8 @@ tresult TVST3RunLoop::Add(FUnknown* handler, BridgeHandle object, std::function<
 }
 
 tresult TVST3RunLoop::Remove(FUnknown* handler) {
-  const auto isIts = [handler](const auto& source) { return source->Handler == handler; };
-  return std::erase_if(sources_, isIts) > 0 ? kResultOk : kResultFalse;
+  const auto isSame = [handler](const auto& source) { return source->Handler == handler; };
+  return std::erase_if(sources_, isSame) > 0 ? kResultOk : kResultFalse;
 }
 
 tresult TVST3RunLoop::registerEventHandler(IEventHandler* handler, int fd) {

@@ -10,8 +10,8 @@
 
 namespace meshlo {
 
-/// Gives editors their time: timers and file descriptors, served on the main thread until the plug-in takes its handler
-/// back.
+/// Provides plug-in editors with timers, and watches their file descriptors. Handlers run on the main thread until the
+/// plug-in unregisters them.
 class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
  public:
   explicit TVST3RunLoop(const TBaseAudioPlugin& plugin) : plugin_(&plugin) {}
@@ -20,9 +20,9 @@ class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
   vst3::tresult unregisterEventHandler(vst3::IEventHandler* handler) override;
   vst3::tresult registerTimer(vst3::ITimerHandler* handler, std::uint64_t milliseconds) override;
   vst3::tresult unregisterTimer(vst3::ITimerHandler* handler) override;
-  /// The plug-in goes: forgets what it left behind, and takes nothing more.
+  /// Called before the plug-in is unloaded. Removes all remaining handlers, and accepts no new ones.
   void Close();
-  /// A handler runs, to which whatever happens now returns.
+  /// Returns whether a handler is running, so that the plug-in's code is on the call stack.
   bool IsServing() const { return serving_; }
 
  private:

@@ -7,7 +7,7 @@
 #include "vst/Vst3Plugin.h"
 #include "vst/VstPresetFile.h"
 
-// The saved state is a version and a sequence of chunks.
+// The saved state consists of a version and a sequence of chunks.
 
 namespace meshlo {
 
@@ -22,10 +22,10 @@ constexpr std::uint32_t CyclePositionsBit = 1;
 constexpr StringView SettingFailed = u"Error|There was an error setting the state of the VST3 plugin \"%s\".";
 constexpr StringView ComponentLost = u"The component state wasn't restored.";
 
-/// Plug-ins without a state of one kind answer that they do not implement it.
-bool Took(tresult result) { return result == kResultOk || result == kNotImplemented; }
+/// Returns whether the plug-in accepted a call for its state. Plug-ins that have no such state return kNotImplemented.
+bool IsAccepted(tresult result) { return result == kResultOk || result == kNotImplemented; }
 
-/// A VST 2 bank as the VST 3 version of a plug-in expects it.
+/// Returns a VST 2 bank in the form that the VST 3 version of the plug-in expects.
 std::vector<std::byte> WrapVst2Bank(std::int32_t uniqueId, std::int32_t version, std::vector<std::byte> chunk) {
   TMemoryStream stream;
   constexpr std::uint32_t headerSize = 8, wrapVersion = 1, bypass = 0;
@@ -46,7 +46,7 @@ std::vector<std::byte> WrapVst2Bank(std::int32_t uniqueId, std::int32_t version,
 
 }  // namespace
 
-/// Some plug-ins answer that they give no state when they have none; one that had one before has failed.
+/// Some plug-ins return an error if they have no state. It is only reported if the component had a state before.
 TVST3Plugin::StateResult TVST3Plugin::GetState(TVST3BStream& stream, bool ofController) {
   try {
     FlushEditorParams();
@@ -63,7 +63,7 @@ TVST3Plugin::StateResult TVST3Plugin::GetState(TVST3BStream& stream, bool ofCont
   return StateResult::Failed;
 }
 
-/// Some plug-ins answer that they refuse a state, and have it all the same.
+/// Returns whether the component has this state. Some plug-ins return an error although they have accepted the state.
 bool TVST3Plugin::HasState(std::span<const std::byte> component) {
   const auto state = MakeHostObject<TVST3BStream>();
   return component_->getState(state.get()) == kResultOk && std::ranges::equal(state->Memory.Bytes(), component);
@@ -88,10 +88,12 @@ bool TVST3Plugin::SetState(std::vector<std::byte> component, std::vector<std::by
   const auto stream = MakeHostObject<TVST3BStream>();
   if (!component.empty()) {
     stream->Memory = TMemoryStream(std::move(component));
-    const auto set = [&](TVST3BStream* s) { return Took(component_->setState(s)) || HasState(s->Memory.Bytes()); };
+    const auto set = [&](TVST3BStream* s) {
+      return IsAccepted(component_->setState(s)) || HasState(s->Memory.Bytes());
+    };
     const bool isNew = give(*stream, set, ComponentLost);
     hasState_ = true;
-    // Many controllers answer anything.
+    // The result is ignored, because many controllers return arbitrary values.
     const auto tell = [&](IBStream* s) { return controller_->setComponentState(s), true; };
     if (isNew && !singleComponent_) give(*stream, tell, ComponentLost);
   }
@@ -191,9 +193,9 @@ void TVST3Plugin::RestoreParamMap(std::span<const std::byte> chunk) {
   RebuildParamIndexMap();
 }
 
-/// VST 2 plug-ins without chunks of their own are saved as the values of their parameters. Their VST 3 versions have
-/// the same ones, among others that no user sets.
-bool TVST3Plugin::TakeVst2Values(const TVst2State& saved) {
+/// Restores a state that contains only parameter values, as VST 2 plug-ins without chunks have. The VST 3 version has
+/// the same parameters, in addition to some that the user cannot set.
+bool TVST3Plugin::RestoreVst2Values(const TVst2State& saved) {
   std::vector<int> params;
   for (int i = 0; i < ParamCount; ++i) {
     constexpr std::int32_t kinds = ParamFlag::Plain | ParamFlag::ReadOnly | ParamFlag::SelectsProgram;
@@ -207,7 +209,7 @@ bool TVST3Plugin::TakeVst2Values(const TVst2State& saved) {
   return true;
 }
 
-bool TVST3Plugin::TakeVst2Bank(std::int32_t uniqueId, std::int32_t version, std::vector<std::byte> chunk) {
+bool TVST3Plugin::RestoreVst2Bank(std::int32_t uniqueId, std::int32_t version, std::vector<std::byte> chunk) {
   const auto state = MakeHostObject<TVST3BStream>(WrapVst2Bank(uniqueId, version, std::move(chunk)));
   const bool taken = GuardedCall([&] { return component_->setState(state.get()); }) == kResultOk;
   state->Memory.SetPosition(0);
@@ -222,7 +224,7 @@ bool TVST3Plugin::LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int
     TVst2State saved = ReadVst2State(stream, false);
     cyclePositions_ = saved.CyclePositions;
     const bool taken =
-        saved.Chunk.empty() ? TakeVst2Values(saved) : TakeVst2Bank(uniqueId, version, std::move(saved.Chunk));
+        saved.Chunk.empty() ? RestoreVst2Values(saved) : RestoreVst2Bank(uniqueId, version, std::move(saved.Chunk));
     if (taken) return true;
   } catch (const Exception& e) {
     reason = e.Message();
@@ -244,14 +246,15 @@ bool TVST3Plugin::LoadVstPreset(TStream& stream) {
   DropParamChanges();
   const auto give = [&](Block block, auto call) {
     const auto window = MakeHostObject<TVST3BStream>(preset->Data(block));
-    return Took(GuardedCall([&] { return call(window.get()); }));
+    return IsAccepted(GuardedCall([&] { return call(window.get()); }));
   };
   const auto set = [&](IBStream* s) {
-    const bool taken = Took(component_->setState(s)) || HasState(preset->Data(Block::ComponentState));
+    const bool taken = IsAccepted(component_->setState(s)) || HasState(preset->Data(Block::ComponentState));
     return taken ? kResultOk : kResultFalse;
   };
   if (!give(Block::ComponentState, set)) return false;
-  // It sounds as the preset from here on. Many controllers answer anything.
+  // The processor now has the preset, so errors of the controller are ignored. Many controllers return arbitrary
+  // values.
   if (!singleComponent_) give(Block::ComponentState, [&](IBStream* s) { return controller_->setComponentState(s); });
   if (preset->Has(Block::ControllerState)) {
     give(Block::ControllerState, [&](IBStream* s) { return controller_->setState(s); });
@@ -266,7 +269,7 @@ bool TVST3Plugin::SaveVstPreset(TStream& stream) {
   TVSTPresetFile preset{FUID(Record.ClassId)};
   const auto take = [&](Block block, auto call) {
     const auto state = MakeHostObject<TVST3BStream>();
-    const bool took = Took(GuardedCall([&] { return call(state.get()); }));
+    const bool took = IsAccepted(GuardedCall([&] { return call(state.get()); }));
     if (took) preset.Add(block, state->Memory.Take());
     return took;
   };

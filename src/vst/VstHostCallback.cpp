@@ -44,7 +44,7 @@ std::intptr_t HostCanDo(const char* what, TVSTPlugin* plugin) {
 
 std::intptr_t TVSTPlugin::HostCallback(AEffect* effect, std::int32_t opcode, std::int32_t index, std::intptr_t value,
                                        void* ptr, float /*opt*/) {
-  // What is known without a plug-in is answered to the end.
+  // Closed plug-ins may still call. They receive only the answers that do not need a TVSTPlugin.
   if (effect && effect->resvd1 == Closed) return Answer(nullptr, false, opcode, index, value, ptr);
   auto* plugin = effect ? reinterpret_cast<TVSTPlugin*>(effect->resvd1) : nullptr;
   if (!plugin) plugin = underConstruction_;
@@ -79,15 +79,15 @@ void TVSTPlugin::UpdateDisplay() {
     IdleEditor();
     Host().EditorResized();
   }
-  if (!ownPrograms_ && GetCurrentProgram() != currentProgram_.Program) KeepCurrentProgram();
-  if (FollowProgramName()) KeepCurrentProgram();
+  if (!ownPrograms_ && GetCurrentProgram() != currentProgram_.Program) StoreCurrentProgram();
+  if (UpdateProgramName()) StoreCurrentProgram();
   UpdateLatency(true);
   if (CountParams() != ParamCount) UpdateIO();
   Host().PluginChanged(PluginChangeFlag::Display | PluginChangeFlag::ParamCount | PluginChangeFlag::Refresh4);
 }
 
 void TVSTPlugin::UpdateIO() {
-  const ProcessingLock lock(*this);  // the owner's buffers change with the pins
+  const ProcessingLock lock(*this);  // the owner's buffers must match the pins
   UpdatePluginInfo();
   Host().IOChanged();
 }
@@ -152,22 +152,23 @@ std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t ind
   }
 }
 
-/// The value that comes with the call is in the parameter's own unit for some editors, so the plug-in is asked. Others
-/// hand the change to their audio thread first, and still answer the old one: they are asked again.
+/// Reports a parameter that the plug-in has changed. The value is read from the plug-in, because some editors pass it
+/// in the parameter's own unit. Other plug-ins return the old value until their audio thread has processed the change,
+/// so the value is read again later.
 void TVSTPlugin::Automate(int index) {
   const float value = GetParamValue(index);
   Host().ParamChanged(index, value);
   automated_.Post({index, value, blocks_});
 }
 
-void TVSTPlugin::TellLateValues() {
-  constexpr std::uint32_t wholeBlock = 2;  // the first one may have begun before the change
+void TVSTPlugin::ReportLateValues() {
+  constexpr std::uint32_t wholeBlock = 2;  // the first block may have begun before the change
   Automated last;
   automated_.Drain([&](Automated entry) {
     const float value = GetParamValue(entry.Param);
-    const bool isKnown = value == entry.Told || (entry.Param == last.Param && value == last.Told);
+    const bool isKnown = value == entry.Reported || (entry.Param == last.Param && value == last.Reported);
     if (!isKnown) Host().ParamChanged(entry.Param, value);
-    entry.Told = value;
+    entry.Reported = value;
     last = entry;
     if (Active && blocks_ - entry.Block < wholeBlock) automated_.Post(entry);
   });

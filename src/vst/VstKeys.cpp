@@ -10,7 +10,7 @@ enum ShiftBits : std::uint16_t { Shift = 1, Alt = 2, Control = 4 };
 
 struct KeyRange {
   std::uint16_t First, Last;  // Windows virtual keys
-  std::uint8_t Virtual;       // of the first one; the others follow
+  std::uint8_t Virtual;       // code of the first key; the others follow
 };
 
 constexpr KeyRange Keys[] = {
@@ -29,7 +29,7 @@ VstKeyCode MakeVstKeyCode(const TPluginKeyEvent& event) {
     if (key >= range.First && key <= range.Last)
       code.virt = static_cast<std::uint8_t>(range.Virtual + key - range.First);
   }
-  // The codes of signs differ from what they type, and so do those of digits with Shift.
+  // The key codes of punctuation marks differ from the typed characters, and so do those of digits with Shift.
   const bool isLetter = key >= 'A' && key <= 'Z';
   code.character = isLetter ? key + 32 : code.virt == 0 && event.Character >= ' ' ? event.Character : key;
   if (event.Shift & Shift) code.modifier |= MODIFIER_SHIFT;

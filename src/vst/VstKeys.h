@@ -5,7 +5,7 @@
 
 namespace meshlo {
 
-/// What a VST 2 editor gets for a key of the host.
+/// Converts a key event to the form for VST 2 editors.
 vst2::VstKeyCode MakeVstKeyCode(const TPluginKeyEvent& event);
 
 }  // namespace meshlo

@@ -5,8 +5,8 @@
 
 namespace meshlo {
 
-/// The native window in which a plug-in opens its editor, over a view of the host. Without a display there is none, and
-/// nothing may be asked of the plug-in's editor then: some plug-ins end the process.
+/// The native window for a plug-in's editor, on top of a view of the host. Without a display, there is no window, and
+/// the plug-in's editor must not be called, because some plug-ins then end the process.
 class TVSTPanel {
  public:
   TVSTPanel() = default;
@@ -14,7 +14,7 @@ class TVSTPanel {
   TVSTPanel(const TVSTPanel&) = delete;
   TVSTPanel& operator=(const TVSTPanel&) = delete;
 
-  /// Hidden until it has a size.
+  /// Creates the window, which is hidden until it has a size.
   bool Open(TViewHandle parent) {
     Close();
     window_ = parent ? CreateVstWindow(reinterpret_cast<void*>(parent), true, 0, 0) : nullptr;

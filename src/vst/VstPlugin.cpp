@@ -21,9 +21,9 @@ using namespace vst2;
 
 namespace {
 
-constexpr std::size_t UsualEvents = 512;  // of a block; more are taken, too
+constexpr std::size_t UsualEvents = 512;  // per block; more are possible, but allocate memory
 
-/// Plug-ins call the host before their entry has returned, so that only one can be created at a time.
+/// Only one plug-in can be created at a time, because plug-ins call the host before their entry point has returned.
 std::recursive_mutex creation;
 
 String TitleCaseWords(String text) {
@@ -33,7 +33,7 @@ String TitleCaseWords(String text) {
   return text;
 }
 
-// Buffers and tables are made by these.
+// Upper limits for the counts that a plug-in reports, because buffers and tables are allocated for them.
 constexpr std::int32_t MostPins = 1024, MostParams = 1 << 20, MostPrograms = 1 << 16;
 
 bool HasPlausibleCounts(const AEffect& effect) {
@@ -54,13 +54,13 @@ String VstCategoryName(std::intptr_t category, bool isSynth) {
 }
 
 std::intptr_t TVSTPlugin::Dispatch(std::int32_t opcode, std::int32_t index, std::intptr_t value, void* ptr, float opt) {
-  // After a crash in a block its locks may be held for ever, and the editor's timer would wait for them.
+  // A plug-in that crashed in a block may hold its locks forever, so calls by the editor's timer would deadlock.
   if (!effect_ || HasFailed()) return 0;
   return GuardedCall([&] { return effect_->dispatcher(effect_, opcode, index, value, ptr, opt); });
 }
 
 String TVSTPlugin::ReadText(std::int32_t opcode, std::int32_t index, std::intptr_t value, std::size_t limit) {
-  std::array<char, 2048> buffer{};  // plug-ins overrun the lengths that the interface names
+  std::array<char, 2048> buffer{};  // plug-ins exceed the lengths that the interface specifies
   Dispatch(opcode, index, value, buffer.data());
   return AnsiBufToString(buffer.data(), limit);
 }
@@ -124,7 +124,7 @@ void TVSTPlugin::Load() {
   try {
     bundle_ = GuardedCall([&] { return LoadVstBundle(path); });
   } catch (const EForeignCode&) {
-    // The system's loader stays locked for other threads.
+    // The system's loader stays locked, so other threads cannot load libraries any more.
     ShowRestartWarning(ReplaceAll(TranslateText(u"Error|The plugin \"%s\" crashed while it was loaded."), u"%s", Name));
     throw;
   }
@@ -193,24 +193,24 @@ void TVSTPlugin::SetUp() {
   ReadProgramNames();
   if (HasFlag(effFlagsHasEditor)) Editor = std::make_unique<TVSTPluginEditor>(*this);
   SelectProgram(0);
-  KeepCurrentProgram();
+  StoreCurrentProgram();
   CacheVst1Programs();
 }
 
-/// Its threads may call the host as long as it takes, and longer.
+/// Closes the plug-in. Its threads may call the host in the meantime, and even afterwards.
 void TVSTPlugin::Close(AEffect& effect) {
   effect.resvd1 = Closed;
   TryGuardedCall([&] { effect.dispatcher(&effect, effClose, 0, 0, nullptr, 0); });
 }
 
 void TVSTPlugin::Unload() {
-  idling_ = true;  // nothing that it still asks for is done
+  idling_ = true;  // makes Idle ignore all further requests
   Editor.reset();
   if (effect_ && std::exchange(Active, false)) {
     TryGuardedCall([&] { Dispatch(effMainsChanged, 0, 0); });
   }
   if (effect_ && HasFailed()) {
-    // It may have left threads behind: it stays, and knows us no more.
+    // The failed plug-in may have left threads running. It stays in memory, but no longer has access to this object.
     effect_->resvd1 = Closed;
     LeaveBehind(std::exchange(effect_, nullptr));
     LeaveBehind(std::exchange(bundle_, nullptr));
@@ -240,13 +240,13 @@ void TVSTPlugin::UpdatePluginInfo() {
   std::vector<TBusDescription> inputs = ReadBusLayout(inputChannels, effGetInputProperties),
                                outputs = ReadBusLayout(outputChannels, effGetOutputProperties);
   {
-    const ProcessingLock lock(*this);  // blocks are laid out by these
+    const ProcessingLock lock(*this);  // the audio thread reads them
     const int oldInputs = Inputs.Count(), oldOutputs = Outputs.Count();
     Inputs.Buses.swap(inputs);
     Outputs.Buses.swap(outputs);
     Inputs.Reset(oldInputs);
     Outputs.Reset(oldOutputs);
-    // A plug-in that describes its pins oddly still gets a buffer for each.
+    // Provide enough buffers even if the plug-in's pin descriptions do not match its number of pins.
     inputChannels_ = std::max(inputChannels, TBaseAudioPlugin::ChannelCount(true));
     outputChannels_ = std::max(outputChannels, TBaseAudioPlugin::ChannelCount(false));
   }
@@ -258,7 +258,8 @@ void TVSTPlugin::UpdatePluginInfo() {
   TakesNotes = static_cast<std::int32_t>(midi) >= 0 || wantsMidi_;
 }
 
-/// What is beyond reason is not followed: the plug-in is silent meanwhile.
+/// Returns the number of pins. If the plug-in reports an implausible number, returns the previous one, and Process
+/// keeps the plug-in silent.
 int TVSTPlugin::CountPins(bool input) const {
   const std::int32_t pins = input ? effect_->numInputs : effect_->numOutputs;
   return pins > MostPins ? input ? inputChannels_ : outputChannels_ : std::max(0, pins);
@@ -287,7 +288,7 @@ std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::i
     }
     const VstPinProperties& properties = answer.Pin;
     const std::string label(CutUtf8({properties.label, strnlen(properties.label, sizeof properties.label)}, mostBytes));
-    // Some give the arrangement alone.
+    // Some plug-ins report only the arrangement.
     const bool isStereo = properties.flags & kVstPinIsStereo || properties.arrangementType == kSpeakerArrStereo;
     if (!buses.empty() && openPairs == 1 && (buses.back().Channels == 2 || !isStereo)) {
       openPairs = 0;
@@ -316,7 +317,7 @@ void TVSTPlugin::SetActive(bool active) {
   }
 }
 
-/// While the plug-in rests. It may have another latency afterwards.
+/// Changes a setting while the plug-in is inactive. Its latency may be different afterwards.
 void TVSTPlugin::Configure(std::int32_t opcode, std::int32_t value, float opt) {
   if (Active) Dispatch(effMainsChanged, 0, 0);
   Dispatch(opcode, 0, value, nullptr, opt);
@@ -344,7 +345,7 @@ void TVSTPlugin::Reset() {
 
 void TVSTPlugin::EnumShellPlugins() {
   if (!effect_ || ShellPlugins.Count() > 0) return;
-  constexpr int mostPlugins = 4096;  // a library that repeats itself must end
+  constexpr int mostPlugins = 4096;  // a limit for libraries that repeat themselves
   for (int i = 0; i < mostPlugins; ++i) {
     std::array<char, 1024> name{};
     const auto id = static_cast<std::uint32_t>(Dispatch(effShellGetNextPlugin, 0, 0, name.data()));

@@ -31,9 +31,9 @@ struct TProgramState {
 
 /// Hosts one VST 2 plug-in.
 ///
-/// The state of the current program is kept, and put back before another one is selected, so that edits do not change
-/// the stored program; the saved state holds only the current program. Some older states ask for the plug-in's own
-/// programs, which then are used and saved as they are.
+/// The state of a program is stored when the program is selected, and restored before another one is selected, so that
+/// edits do not change the plug-in's programs. Some older states request the plug-in's own programs instead. Edits then
+/// remain in them, and parameter values are saved for all programs, not only for the current one.
 class TVSTPlugin final : public TBaseAudioPlugin {
  public:
   TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings);
@@ -46,7 +46,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void SetActive(bool active) override;
   String GetCategoryName() override;
   std::int32_t GetUniqueID() override { return effect_ ? effect_->uniqueID : 0; }
-  /// As of the last UpdatePluginInfo, whatever the plug-in has changed since.
+  /// Returns the number at the last UpdatePluginInfo, even if the plug-in has changed it since.
   int ChannelCount(bool input) override { return input ? inputChannels_ : outputChannels_; }
 
   // Parameters and programs.
@@ -84,38 +84,41 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   bool KeyDown(const TPluginKeyEvent& event) override { return SendEditorKey(true, event); }
   bool KeyUp(const TPluginKeyEvent& event) override { return SendEditorKey(false, event); }
   bool MouseWheel(int delta) override;
-  /// The plug-in asked for another size of it.
+  /// Resizes the editor to the size that the plug-in has requested.
   void ResizeEditor(int width, int height);
 
-  /// The class id of the VST 3 plug-in that replaces this one: as the plug-in says it, else made of its name and id.
+  /// Returns the class identifier of the VST 3 plug-in that replaces this one. If the plug-in does not report it, it is
+  /// made of the plug-in's name and identifier.
   FUID GetVst3ClassID();
 
-  /// One call of the plug-in's dispatcher. Raises EForeignCode when it fails, answers 0 without a plug-in.
+  /// Calls the plug-in's dispatcher. Raises EForeignCode if the call fails. Returns 0 if there is no plug-in, or it has
+  /// failed before.
   std::intptr_t Dispatch(std::int32_t opcode, std::int32_t index = 0, std::intptr_t value = 0, void* ptr = nullptr,
                          float opt = 0);
   bool HasFlag(std::int32_t flag) const { return effect_ && (effect_->flags & flag); }
   bool CanDo(const char* text) { return Dispatch(vst2::effCanDo, 0, 0, const_cast<char*>(text)) != 0; }
 
-  /// What every plug-in gets as its host. Any thread.
+  /// The host callback for all plug-ins. Any thread.
   static std::intptr_t HostCallback(vst2::AEffect* effect, std::int32_t opcode, std::int32_t index, std::intptr_t value,
                                     void* ptr, float opt);
 
  private:
-  /// A parameter that the plug-in changed, and what the host was told of it.
+  /// A parameter that the plug-in changed, and the value that was last reported to the owner.
   struct Automated {
     std::int32_t Param = -1;
-    float Told = 0;
-    std::uint32_t Block = 0;  // that ran then
+    float Reported = 0;
+    std::uint32_t Block = 0;  // number of the block at that time
   };
-  /// What a thread was told last of the time. It may look at it until it asks again.
+  /// The last time information for one thread of the plug-in. It must stay valid until that thread requests it again.
   struct ThreadTime {
     std::atomic<std::thread::id> Thread;
     vst2::VstTimeInfo Info;
   };
 
-  static constexpr std::intptr_t Closed = -1;  // in place of its host object: it is gone, for the plug-in
+  // The value of AEffect::resvd1 once the plug-in no longer has a TVSTPlugin.
+  static constexpr std::intptr_t Closed = -1;
   static constexpr std::size_t EventBlockHeader = offsetof(vst2::VstEvents, events) / sizeof(std::intptr_t);
-  /// What the plug-in asked for from inside a call, on any of its threads. The next Idle does it.
+  /// Requests that the plug-in made during a call, on any of its threads. The next Idle handles them.
   enum Request : unsigned { DisplayUpdate = 1, IOChange = 2, EditorSizeCheck = 4 };
 
   // Loading.
@@ -126,7 +129,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void ReadNames();
   void Unload();
   static void Close(vst2::AEffect& effect);
-  // What the plug-in counts now: it may change that while it runs, also to what is beyond reason.
+  // The plug-in's current counts, within limits. The plug-in may change them while it runs, even to implausible values.
   int CountPins(bool input) const;
   std::int32_t CountParams() const;
   std::int32_t CountPrograms() const;
@@ -143,26 +146,26 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void UpdateDisplay();
   void UpdateIO();
   void Automate(int index);
-  void TellLateValues();
+  void ReportLateValues();
   vst2::VstTimeInfo* FillTimeInfo(std::int32_t request);
   vst2::VstTimeInfo& TimeOfThread();
 
   // Programs.
   void SelectProgram(int index);
   void VisitPrograms(FunctionRef<void(int program)> visit);
-  /// False for what would take for ever to read or to write, value by value.
-  bool HasCountableValues() const;
+  /// Returns whether all parameter values of all programs can be read in reasonable time.
+  bool CanReadAllValues() const;
   void ReadProgramNames();
-  /// Answers whether the current program has another name than it had.
-  bool FollowProgramName();
+  /// Updates the name of the current program. Returns whether it has changed.
+  bool UpdateProgramName();
   String* ListedName(int program);
   String ReadProgramName(int index);
   void WriteProgramName(int index, StringView name, bool notify);
   void SetChangedValues(std::span<const float> values);
   TProgramState CaptureProgramState();
   void ApplyProgramState(const TProgramState& state);
-  /// What SetCurrentProgram puts back when the program is left.
-  void KeepCurrentProgram();
+  /// Stores the state that SetCurrentProgram restores before it selects another program.
+  void StoreCurrentProgram();
   void CacheVst1Programs();
 
   // Processing.
@@ -180,8 +183,8 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void RestoreValues(const TVst2State& state, int program);
   void RestoreChunk(std::vector<std::byte> chunk, bool asProgram);
   void LoadBank(std::vector<std::byte> chunk);
-  /// It stays the plug-in's, and good until the next call.
-  std::span<const std::byte> AskForChunk(bool asProgram);
+  /// Returns the chunk in the plug-in's own memory. It is valid until the next call of the plug-in.
+  std::span<const std::byte> RequestChunk(bool asProgram);
   std::vector<std::byte> GetChunk(bool asProgram);
   bool ConfirmPresetID(std::int32_t id);
   FxRecord ProgramRecord(int program);
@@ -190,11 +193,13 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   bool SendEditorKey(bool down, const TPluginKeyEvent& event);
   void IdleEditor();
 
-  static std::atomic<TVSTPlugin*> underConstruction_;  // asked for by plug-ins whose entry has not returned yet
+  // The object that is being created. Plug-ins call the host before their entry point has returned.
+  static std::atomic<TVSTPlugin*> underConstruction_;
 
-  vst2::AEffect* effect_ = nullptr;  // the plug-in's
+  vst2::AEffect* effect_ = nullptr;  // owned by the plug-in
   VstBundle bundle_ = nullptr;
-  std::int32_t uniqueId_ = 0;  // of the shell's sub-plug-in while it loads, then the plug-in's own
+  // While the plug-in loads, the identifier of the one that is selected in a shell. Afterwards, the plug-in's own.
+  std::int32_t uniqueId_ = 0;
   std::int32_t vstVersion_ = 0;
   std::string directory_;
 
@@ -203,21 +208,21 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   std::atomic<bool> wantsMidi_{false};
   std::atomic<bool> needsIdle_{false};
   bool idling_ = false;
-  bool loading_ = false;  // the plug-in, or its state
+  bool loading_ = false;  // the plug-in or its state is being loaded
   bool isVst1_ = false;
-  bool replaces_ = false;  // what is in the output buffers
+  bool replaces_ = false;  // overwrites the output buffers instead of adding to them
   int inputChannels_ = 0;
   int outputChannels_ = 0;
-  std::atomic<bool> transportChanged_{false};  // playing, or its place, since the plug-in asked last
+  std::atomic<bool> transportChanged_{false};  // a transport change has not been reported yet
   std::uint32_t timeOrigin_ = 0;               // milliseconds
-  std::array<ThreadTime, 64> times_{};         // more threads than that share the last one
-  TLFFIFO_MW<Automated> automated_{64, 64};    // to be looked at again; what is too much is left out
+  std::array<ThreadTime, 64> times_{};         // any further threads share the last entry
+  TLFFIFO_MW<Automated> automated_{64, 64};    // parameters to read again; any that do not fit are dropped
   std::atomic<std::uint32_t> blocks_{0};
 
-  bool cyclePositions_ = true;  // are told to the plug-in
+  bool cyclePositions_ = true;  // the plug-in receives the loop positions
   bool ownPrograms_ = false;
-  bool hasChunk_ = false;                            // the plug-in gave or got one
-  std::optional<std::vector<String>> programNames_;  // of plug-ins that cannot tell them while they play
+  bool hasChunk_ = false;                            // the plug-in has saved or restored a chunk before
+  std::optional<std::vector<String>> programNames_;  // only for plug-ins that cannot report them while playing
   std::optional<std::vector<String>> vst1ParamNames_;
   TProgramState currentProgram_;
   std::vector<TProgramState> vst1Programs_;
@@ -225,12 +230,12 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   AudioMutex eventLock_;
   std::vector<vst2::VstMidiEvent> queuedEvents_;  // any thread, under eventLock_
   std::vector<vst2::VstMidiEvent> sentEvents_;    // audio thread
-  std::vector<std::intptr_t> eventBlock_;         // a VstEvents with as many pointers as sentEvents_ may need
+  std::vector<std::intptr_t> eventBlock_;         // a VstEvents with pointers to sentEvents_
 };
 
-/// "Synth", "Effect", ...
+/// Returns "Synth", "Effect" and so on.
 String VstCategoryName(std::intptr_t category, bool isSynth);
-/// Meters drawn with 19 characters of DEL and "-" get characters that fonts have.
+/// Some plug-ins draw a meter as 19 characters, either DEL or "-". Replaces these by characters that fonts contain.
 String ConvertBarDisplay(StringView text, char16_t filled, char16_t empty);
 
 }  // namespace meshlo

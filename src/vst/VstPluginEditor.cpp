@@ -9,12 +9,12 @@ using namespace vst2;
 
 namespace {
 
-// Until a plug-in that knows its size only later says it.
+// The window's size until the plug-in reports its own. Some plug-ins know it only after they have opened the editor.
 constexpr int ProvisionalWidth = 400;
 constexpr int ProvisionalHeight = 300;
-/// Most editors draw and handle their events only when they are called.
+/// Most editors draw and handle events only when they are called.
 constexpr int IdleInterval = 25;  // milliseconds
-/// Some draw first in a thread of their own, and end the process when they are closed meanwhile.
+/// Some editors start to draw on a thread of their own, and end the process if they are closed during that.
 constexpr double FirstDrawing = 0.1;  // seconds
 
 }  // namespace
@@ -59,7 +59,7 @@ void TVSTPluginEditor::HandleTimer(TEventData& event) {
 }
 
 void TVSTPluginEditor::Close() {
-  // Without these calls it does not get on. One that fails takes the timer away.
+  // The editor needs these calls to finish drawing. If one fails, Idle removes the timer, which ends the loop.
   while (timer_ && !plugin_.HasFailed() && GetPerformanceSeconds() < openedAt_ + FirstDrawing) {
     Idle();
     Sleep(5);

@@ -16,7 +16,7 @@ class TVSTPluginEditor final : public TBaseAudioPluginEditor {
   void SetBounds(int x, int y, int& width, int& height) override;
   TViewHandle GetViewHandle() override { return reinterpret_cast<TViewHandle>(panel_.Id()); }
   void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
-  /// Asks the plug-in for it, while there is a window.
+  /// Reads the size from the plug-in if there is a window.
   void UpdateSize();
   void Idle();
 
@@ -28,7 +28,7 @@ class TVSTPluginEditor final : public TBaseAudioPluginEditor {
   TVSTPlugin& plugin_;
   TVSTPanel panel_;
   BridgeHandle timer_ = nullptr;
-  double openedAt_ = 0;  // as GetPerformanceSeconds counts
+  double openedAt_ = 0;  // from GetPerformanceSeconds
 };
 
 }  // namespace meshlo

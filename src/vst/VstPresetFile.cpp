@@ -14,7 +14,7 @@ constexpr std::int32_t MaxEntries = 128;
 constexpr std::size_t IdDigits = 32;
 constexpr std::int64_t HeaderSize = 48;
 
-/// Codes stand in the file as four characters, first one first.
+/// Codes are stored as four characters, in reading order.
 std::uint32_t GetCode(ByteReader& reader) { return SwapBytes32(reader.Get<std::uint32_t>()); }
 void PutCode(TStream& stream, std::uint32_t code) { stream.Put(SwapBytes32(code)); }
 

@@ -24,16 +24,16 @@ class TVSTPresetFile {
   TVSTPresetFile() = default;
   explicit TVSTPresetFile(const FUID& classId) : classIds_{classId, classId} {}
 
-  /// Reads the stream from its start; nothing when it is no preset file or lists no block.
+  /// Reads a file from the start of the stream. Returns nothing if it is not a preset file or has no known block.
   static std::optional<TVSTPresetFile> Read(TStream& stream);
   /// Writes the whole file from the stream's start. Raises EWriteError.
   void Write(TStream& stream) const;
 
-  /// Files of either layout of the identifier's text are accepted.
+  /// Returns whether the preset belongs to the class. Both layouts of the identifier's text are accepted.
   bool IsFor(const FUID& classId) const { return classIds_[0] == classId || classIds_[1] == classId; }
 
   bool Has(Block block) const { return Find(block) != nullptr; }
-  /// Empty when the file has no such block.
+  /// Returns an empty span if the file has no such block.
   std::span<const std::byte> Data(Block block) const;
   void Add(Block block, std::vector<std::byte> data) { entries_.push_back({block, std::move(data)}); }
 
@@ -44,7 +44,7 @@ class TVSTPresetFile {
   };
   const Entry* Find(Block block) const;
 
-  FUID classIds_[2];  // the file's text read in both layouts
+  FUID classIds_[2];  // the identifier in the file, read in both layouts
   std::vector<Entry> entries_;
 };
 

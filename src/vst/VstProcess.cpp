@@ -75,14 +75,14 @@ void TVSTPlugin::Render(void (*process)(AEffect*, float**, float**, std::int32_t
     if (process) process(effect_, const_cast<float**>(inputs), const_cast<float**>(outputs), frames);
   });
   ++blocks_;
-  // Some plug-ins change it while they run, and do not tell.
+  // Some plug-ins change their latency while they run, without reporting it.
   if (std::max(0, effect_->initialDelay) != Latency) UpdateLatency(true);
 }
 
 void TVSTPlugin::Process(float* const* inputs, float* const* outputs, int frames) {
   if (!effect_) return;
   const bool replaces = effect_->processReplacing && (replaces_ || !effect_->process);
-  // It has got more pins, and the owner has no buffers for them yet.
+  // The plug-in has added pins, for which the owner has no buffers yet.
   const bool grown = effect_->numInputs > inputChannels_ || effect_->numOutputs > outputChannels_;
   if (CountPins(true) > inputChannels_ || CountPins(false) > outputChannels_) requests_ |= IOChange;
   if (!replaces || grown) {
@@ -138,12 +138,12 @@ String TVSTPlugin::GetNoteName(int note) {
 }
 
 void TVSTPlugin::Idle() {
-  if (idling_ || !effect_) return;  // plug-ins ask for it from inside
+  if (idling_ || !effect_) return;  // plug-ins may request idle time during the calls below
   const During idling(idling_, true);
   const unsigned requests = requests_.exchange(0);
   if (requests & IOChange) UpdateIO();
   if (requests & DisplayUpdate) UpdateDisplay();
-  TellLateValues();
+  ReportLateValues();
   auto* const editor = static_cast<TVSTPluginEditor*>(Editor.get());
   const bool isOpen = editor && editor->IsOpen;
   if (isOpen && requests & EditorSizeCheck) {

@@ -14,7 +14,7 @@ using namespace vst2;
 namespace {
 
 constexpr std::intptr_t AllCategories = -1;
-constexpr std::int64_t MostValues = 1 << 22;  // of all programs: more than any bank has, and read within a second
+constexpr std::int64_t MostValues = 1 << 22;  // of all programs; more than any bank has, and read within a second
 
 }  // namespace
 
@@ -72,8 +72,8 @@ void TVSTPlugin::SelectProgram(int index) {
   Dispatch(effSetProgram, 0, index);
 }
 
-/// Calls `visit` for each program while it is selected, the current one first: some plug-ins forget with every
-/// selection what they were set to. The current program gets it back in the end.
+/// Selects each program and calls `visit`, beginning with the current one. Some plug-ins lose all edits whenever a
+/// program is selected, so the state of the current program is restored at the end.
 void TVSTPlugin::VisitPrograms(FunctionRef<void(int program)> visit) {
   const int current = GetCurrentProgram();
   const std::vector<std::byte> chunk = HasFlag(effFlagsProgramChunks) ? GetChunk(true) : std::vector<std::byte>();
@@ -94,8 +94,8 @@ void TVSTPlugin::VisitPrograms(FunctionRef<void(int program)> visit) {
   }
 }
 
-/// Plug-ins that name only their current program have to select the others for it. That is heard, and may lose what the
-/// user has set: it is done only before they are given a state.
+/// Reads the names of all programs, if the plug-in can only report that of the current one. Each program must be
+/// selected for that, which is audible and may lose edits. This is therefore done only before a state is loaded.
 void TVSTPlugin::ReadProgramNames() {
   std::array<char, 2048> name{};
   if (CountPrograms() < 2) return;
@@ -107,9 +107,9 @@ void TVSTPlugin::ReadProgramNames() {
   programNames_ = std::move(names);
 }
 
-/// Another bank, or another name, that the plug-in took by itself. The names of the other programs are learned when
-/// they are selected.
-bool TVSTPlugin::FollowProgramName() {
+/// The plug-in may have loaded another bank or renamed the program by itself. The names of the other programs are
+/// updated when they are selected.
+bool TVSTPlugin::UpdateProgramName() {
   if (effect_->numPrograms < 2) return false;
   const int current = GetCurrentProgram();
   const String* const listed = ListedName(current);
@@ -122,7 +122,7 @@ String* TVSTPlugin::ListedName(int program) {
   return isListed ? &(*programNames_)[static_cast<std::size_t>(program)] : nullptr;
 }
 
-bool TVSTPlugin::HasCountableValues() const { return std::int64_t{CountPrograms()} * CountParams() <= MostValues; }
+bool TVSTPlugin::CanReadAllValues() const { return std::int64_t{CountPrograms()} * CountParams() <= MostValues; }
 
 void TVSTPlugin::SetChangedValues(std::span<const float> values) {
   for (int i = 0; i < CountParams() && static_cast<std::size_t>(i) < values.size(); ++i) {
@@ -131,7 +131,7 @@ void TVSTPlugin::SetChangedValues(std::span<const float> values) {
   }
 }
 
-/// Never selects a program for its name.
+/// Returns a program's name without selecting the program. Empty if the name is unknown.
 String TVSTPlugin::ReadProgramName(int index) {
   if (!effect_ || index < 0 || index >= CountPrograms()) return {};
   const bool isCurrent = index == GetCurrentProgram();
@@ -176,23 +176,23 @@ String TVSTPlugin::GetProgramName(int index) {
 void TVSTPlugin::SetCurrentProgram(int index) {
   if (index < 0 || index >= ProgramCount) return;
   if (!ownPrograms_ && currentProgram_.IsValid()) {
-    // The program that the user leaves gets back what it was when it was selected.
+    // Restore the program that the user leaves to its state at the time when it was selected.
     if (GetCurrentProgram() != currentProgram_.Program) SelectProgram(currentProgram_.Program);
     ApplyProgramState(currentProgram_);
   } else if (index >= 0 && static_cast<std::size_t>(index) < vst1Programs_.size()) {
     ApplyProgramState(vst1Programs_[static_cast<std::size_t>(index)]);
   }
   SelectProgram(index);
-  KeepCurrentProgram();
+  StoreCurrentProgram();
   IdleEditor();
 }
 
 void TVSTPlugin::UseOwnPrograms(bool value) {
   ownPrograms_ = value;
-  KeepCurrentProgram();
+  StoreCurrentProgram();
 }
 
-std::span<const std::byte> TVSTPlugin::AskForChunk(bool asProgram) {
+std::span<const std::byte> TVSTPlugin::RequestChunk(bool asProgram) {
   void* data = nullptr;
   const std::intptr_t size = Dispatch(effGetChunk, asProgram, 0, &data);
   if (!data || size <= 0) return {};
@@ -200,7 +200,7 @@ std::span<const std::byte> TVSTPlugin::AskForChunk(bool asProgram) {
 }
 
 std::vector<std::byte> TVSTPlugin::GetChunk(bool asProgram) {
-  const auto chunk = AskForChunk(asProgram);
+  const auto chunk = RequestChunk(asProgram);
   return GuardedCall([&] { return std::vector(chunk.begin(), chunk.end()); });
 }
 
@@ -229,14 +229,14 @@ void TVSTPlugin::ApplyProgramState(const TProgramState& state) {
   WriteProgramName(GetCurrentProgram(), state.Name, true);
 }
 
-/// Nothing where there is no other program to go to: a large state would be held twice.
-void TVSTPlugin::KeepCurrentProgram() {
+/// Stores nothing if there is no other program to select, because a large state would occupy memory twice.
+void TVSTPlugin::StoreCurrentProgram() {
   const bool isNeeded = !ownPrograms_ && effect_ && effect_->numPrograms > 1;
   currentProgram_ = isNeeded ? CaptureProgramState() : TProgramState();
 }
 
 void TVSTPlugin::CacheVst1Programs() {
-  if (vstVersion_ >= 2 || HasFlag(effFlagsProgramChunks) || !HasCountableValues()) return;
+  if (vstVersion_ >= 2 || HasFlag(effFlagsProgramChunks) || !CanReadAllValues()) return;
   const int current = GetCurrentProgram();
   std::vector<TProgramState> programs;
   for (int i = 0; i < CountPrograms(); ++i) {

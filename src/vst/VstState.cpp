@@ -7,8 +7,9 @@
 #include "vst/VstPlugin.h"
 #include "vst/VstPresetFile.h"
 
-// The saved state, as it is written: version, flags, -2, a 64-bit chunk size, the current program, then the plug-in's
-// bank chunk, or for a plug-in without chunks its parameter values and program names. Vst2State reads older forms too.
+// The format in which states are saved: version, flags, -2, a 64-bit chunk size, the current program, then the
+// plug-in's bank chunk or, for a plug-in without chunks, its parameter values and program names. Vst2State also reads
+// older formats.
 
 namespace meshlo {
 
@@ -60,16 +61,16 @@ bool TVSTPlugin::SaveRestoreState(TStream& stream, bool save) {
 }
 
 bool TVSTPlugin::SaveState(TStream& stream) {
-  const bool chunks = HasFlag(effFlagsProgramChunks), all = ownPrograms_ && (chunks || HasCountableValues());
+  const bool chunks = HasFlag(effFlagsProgramChunks), all = ownPrograms_ && (chunks || CanReadAllValues());
   stream.Put(TVst2State::Version);
   stream.Put(static_cast<std::uint8_t>((all ? TVst2State::AllProgramsFlag : 0) |
                                        (cyclePositions_ ? 0 : TVst2State::NoCyclePositionsFlag) |
                                        TVst2State::TracksProgramsFlag | (chunks ? TVst2State::HasChunksFlag : 0)));
   const int program = GetCurrentProgram();
-  std::span<const std::byte> chunk;  // the plug-in's
+  std::span<const std::byte> chunk;  // owned by the plug-in
   if (chunks) {
     try {
-      chunk = AskForChunk(false);
+      chunk = RequestChunk(false);
       if (chunk.empty() && hasChunk_) throw Exception(u"nothing");
       hasChunk_ = !chunk.empty();
     } catch (const Exception& e) {
@@ -101,7 +102,7 @@ bool TVSTPlugin::SaveState(TStream& stream) {
 void TVSTPlugin::SaveValues(TStream& stream, bool all) {
   std::vector<FxRecord> programs;
   if (all && HasFlag(effFlagsProgramChunks)) {
-    // It has nothing to save.
+    // The plug-in returned an empty chunk, so there is nothing to save.
   } else if (all && !isVst1_ && CountPrograms() > 1) {
     programs = ProgramRecords();
   } else {
@@ -128,7 +129,7 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   bool taken = true;
   const bool hasChunk = !state.Chunk.empty();
   if (hasChunk) {
-    SelectProgram(program);  // afterwards it would take back what the chunk says of it
+    SelectProgram(program);  // selecting it afterwards would undo what the chunk changes
     try {
       RestoreChunk(std::move(state.Chunk), state.IsProgramChunk);
     } catch (const Exception& e) {
@@ -142,24 +143,24 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   if (!isVst1_ && !hasChunk) SelectProgram(program);
 
   ownPrograms_ = allPrograms;
-  FollowProgramName();
-  KeepCurrentProgram();
+  UpdateProgramName();
+  StoreCurrentProgram();
   Host().PluginChanged(PluginChangeFlag::Display);
   return taken;
 }
 
 void TVSTPlugin::RestoreChunk(std::vector<std::byte> chunk, bool asProgram) {
   const auto size = static_cast<std::intptr_t>(chunk.size());
-  chunk.resize(chunk.size() + TVst2State::ChunkRoom);  // some plug-ins take it for a text, and read on to its end
+  chunk.resize(chunk.size() + TVst2State::ChunkRoom);  // some plug-ins read it as a text, up to a terminating zero
   Dispatch(effSetChunk, asProgram, size, chunk.data());
   hasChunk_ = true;
 }
 
-/// A bank that takes the place of all that was set. Where its names can only be read by selecting each program, it is
-/// given a second time, so that nothing of it is lost with that.
+/// Loads a bank that replaces all settings. If each program must be selected to read the names, the bank is loaded a
+/// second time afterwards, because selecting may change it.
 void TVSTPlugin::LoadBank(std::vector<std::byte> chunk) {
   if (programNames_) {
-    const ProcessingPause pause(*this);  // nobody hears them
+    const ProcessingPause pause(*this);  // so that the selections are not audible
     RestoreChunk(chunk, false);
     ReadProgramNames();
   }
@@ -180,7 +181,7 @@ void TVSTPlugin::RestoreValues(const TVst2State& state, int program) {
       SelectProgram(GetCurrentProgram() + 1);
       index = 0;
     }
-    // Some plug-ins sound otherwise once one of their defaults was set.
+    // Some plug-ins sound different once a default value has been set again.
     if (GetParamValue(index) != value) SetParamValue(index, value, false, false);
     ++index;
   }
@@ -192,7 +193,7 @@ void TVSTPlugin::RestoreValues(const TVst2State& state, int program) {
   }
   if (spread && !isVst1_) {
     SelectProgram(program);
-    // Some have forgotten it with the selection.
+    // Some plug-ins have lost the values because of the selection.
     SetChangedValues(std::span(state.Values).subspan(static_cast<std::size_t>(program * params)));
   }
   Dispatch(effEndSetProgram);
@@ -247,11 +248,11 @@ bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
     }
     SelectProgram(current);
     if (current >= 0 && static_cast<std::size_t>(current) < programs) {
-      SetChangedValues(records[static_cast<std::size_t>(current) + 1].Values);  // some have forgotten them
+      SetChangedValues(records[static_cast<std::size_t>(current) + 1].Values);  // a selection may reset them
     }
   }
-  FollowProgramName();
-  KeepCurrentProgram();
+  UpdateProgramName();
+  StoreCurrentProgram();
   UpdatePluginInfo();
   Host().PluginChanged(PluginChangeFlag::Display);
   SelectProgram(GetCurrentProgram());
@@ -290,7 +291,7 @@ void TVSTPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
     first.ByteSize = static_cast<std::uint32_t>((asProgram ? 52 : 152) + first.Chunk.size());
   } else if (asProgram) {
     first = ProgramRecord(GetCurrentProgram());
-  } else if (HasCountableValues()) {
+  } else if (CanReadAllValues()) {
     const std::vector<FxRecord> programs = ProgramRecords();
     first.Kind = FxKind::Bank;
     first.Count = static_cast<std::int32_t>(programs.size());
@@ -312,7 +313,7 @@ bool TVSTPlugin::LoadVstPreset(TStream& stream) {
   if (!preset || !preset->IsFor(GetVst3ClassID()) || !preset->Has(TVSTPresetFile::Block::ComponentState)) return false;
   const auto chunk = preset->Data(TVSTPresetFile::Block::ComponentState);
   LoadBank({chunk.begin(), chunk.end()});
-  KeepCurrentProgram();
+  StoreCurrentProgram();
   return true;
 }
 

@@ -4,7 +4,7 @@
 
 using namespace meshlo;
 
-TEST(Fuid, TextsAndByteOrdersOfAPublishedIdentifier) {
+TEST(Fuid, ConvertsTextsAndByteOrders) {
   constexpr IdBytes interfaceOrder = InterfaceId(0x0007B650, 0xF24B4C0B, 0xA464EDB9, 0xF00B2ABB);
   const FUID id(SwapIdOrder(interfaceOrder));
   EXPECT_EQ(id.ToString(), u"0007b650f24b4c0ba464edb9f00b2abb");
@@ -18,7 +18,7 @@ TEST(Fuid, TextsAndByteOrdersOfAPublishedIdentifier) {
   EXPECT_NE(parsed, id);
 }
 
-TEST(Fuid, RefusesOtherTexts) {
+TEST(Fuid, RejectsOtherTexts) {
   FUID id(IdBytes{1});
   EXPECT_FALSE(id.FromString(String(31, u'0'), IdLayout::Guid));
   EXPECT_THROW(id.FromString(String(31, u'0') + u"g", IdLayout::Guid), EConvertError);

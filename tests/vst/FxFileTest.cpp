@@ -34,7 +34,7 @@ TEST(FxFile, BuildsAChunkProgram) {
             "43636E4B000000374650436800000001616263640000000700000001" + std::string(56, '0') + "0000000358595A");
 }
 
-TEST(FxFile, ABankReadsBackAsItsHeaderAndPrograms) {
+TEST(FxFile, WritesAndReadsABank) {
   FxRecord bank;
   bank.Kind = FxKind::Bank;
   bank.Count = 2;
@@ -53,7 +53,7 @@ TEST(FxFile, ABankReadsBackAsItsHeaderAndPrograms) {
   EXPECT_EQ(ToHex(again.Bytes()), ToHex(stream.Bytes()));
 }
 
-TEST(FxFile, AnEmptyChunkSizeMeansTheRestForProgramsOnly) {
+TEST(FxFile, ReadsTheRestForProgramChunksWithoutASize) {
   for (const FxKind kind : {FxKind::ChunkProgram, FxKind::ChunkBank}) {
     FxRecord record;
     record.Kind = kind;
@@ -68,7 +68,7 @@ TEST(FxFile, AnEmptyChunkSizeMeansTheRestForProgramsOnly) {
   }
 }
 
-TEST(FxFile, CountsBeyondTheFileAreRefused) {
+TEST(FxFile, RejectsCountsBeyondTheFile) {
   TMemoryStream stream;
   const FxRecord record = Program(u"x", {1});
   WriteFxChunks(stream, {&record, 1});

@@ -12,7 +12,7 @@ namespace {
 constexpr struct {
   const char* Category;
   const char* SubCategories;
-  std::int32_t Kind;  // -1: no plug-in
+  std::int32_t Kind;  // -1: not a plug-in
 } Classes[] = {
     {"Audio Module Class", "Fx|Delay", 7},
     {"Audio Module Class", "Instrument|Synth", 8},
@@ -37,7 +37,7 @@ struct Factory final : HostObject<IPluginFactory2> {
 
 }  // namespace
 
-TEST(Vst3Classes, AreInstrumentsWhenTheySaySo) {
+TEST(Vst3Classes, AreInstrumentsByTheirSubcategories) {
   Factory factory;
   const auto known = ListVST3Classes(&factory, &factory), plain = ListVST3Classes(&factory, nullptr);
   ASSERT_EQ(known.size(), 4u);

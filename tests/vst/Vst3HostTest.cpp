@@ -12,7 +12,7 @@
 #include "support/Paths.h"
 #include "vst/Vst3Plugin.h"
 
-// How a VST 3 plug-in is called, seen from inside one.
+// Tests how VST 3 plug-ins are called, with a plug-in that records the calls.
 
 namespace meshlo {
 namespace {
@@ -63,7 +63,8 @@ class Vst3Host : public testing::Test {
     FreeLibrary(library_);
   }
 
-  /// The first output for a constant input, and for twice of it in the side chain.
+  /// Processes a block with a constant input, and twice its value in the side chain. Returns a sample of the first
+  /// output.
   float Process() {
     std::array<std::array<float, 8>, 5> buffers{};
     buffers[0].fill(0.25f);
@@ -81,7 +82,7 @@ class Vst3Host : public testing::Test {
   std::unique_ptr<TVST3Plugin> plugin_;
 };
 
-TEST_F(Vst3Host, OpensAndClosesInOrderAndGivesEverythingBack) {
+TEST_F(Vst3Host, OpensAndClosesInOrderAndReleasesEverything) {
   plugin_->SetActive(true);
   EXPECT_EQ(probe_->LiveObjects, 2);
   plugin_.reset();
@@ -91,7 +92,7 @@ TEST_F(Vst3Host, OpensAndClosesInOrderAndGivesEverythingBack) {
   EXPECT_EQ(probe_->LiveObjects, 0);
 }
 
-TEST_F(Vst3Host, SaysThatAFileHoldsAnotherPlugin) {
+TEST_F(Vst3Host, ReportsThatAFileContainsAnotherPlugin) {
   TPluginRecord record = MakePluginRecord(PluginKind::Vst3Effect, u"Lost", path_);
   record.ClassId[0] = 1;
   const TVST3Plugin lost(&host_, record, THostSettings());
@@ -99,16 +100,16 @@ TEST_F(Vst3Host, SaysThatAFileHoldsAnotherPlugin) {
   EXPECT_THAT(ToUtf8(lost.ErrorText), testing::EndsWith("holds another plug-in now, \"Probe\"."));
 }
 
-TEST_F(Vst3Host, FollowsNoCountsBeyondReason) {
+TEST_F(Vst3Host, IgnoresImplausibleCounts) {
   probe_->Parameters = INT32_MAX;
   probe_->Handler->restartComponent(vst3::kParamTitlesChanged);
   plugin_->Idle();
-  EXPECT_EQ(plugin_->ParamCount, 3);  // the rest repeats them
+  EXPECT_EQ(plugin_->ParamCount, 3);  // all others repeat these three
   probe_->Classes = INT32_MAX;
   EXPECT_TRUE(TVST3Plugin(&host_, plugin_->Record, THostSettings()).Valid);
 }
 
-TEST_F(Vst3Host, BusesChangeOnlyWhileThePluginRests) {
+TEST_F(Vst3Host, DeactivatesThePluginToChangeBuses) {
   EXPECT_EQ(Process(), 0.25f);
   probe_->Calls.clear();
   plugin_->SetBusActive(true, 1, true);
@@ -119,7 +120,7 @@ TEST_F(Vst3Host, BusesChangeOnlyWhileThePluginRests) {
   EXPECT_EQ(Process(), 0.75f);
 }
 
-TEST_F(Vst3Host, ControllersOfThePluginBecomeTheMessagesThatTheyStandFor) {
+TEST_F(Vst3Host, ConvertsControllerOutputToMidiMessages) {
   const std::pair<vst3::LegacyMIDICCOutEvent, std::uint32_t> cases[] = {
       {{7, 2, 100, 0}, 0x6407B2}, {{128, 2, 90, 0}, 0x005AD2},  {{129, 2, 1, 64}, 0x4001E2},
       {{130, 2, 5, 0}, 0x0005C2}, {{131, 2, 60, 70}, 0x463CA2},
@@ -136,10 +137,10 @@ TEST_F(Vst3Host, ControllersOfThePluginBecomeTheMessagesThatTheyStandFor) {
   EXPECT_EQ(host_.Midi, expected);
 }
 
-TEST_F(Vst3Host, AsksWhatMidiControllersSetBeforeTheyCome) {
+TEST_F(Vst3Host, ReadsTheMidiMappingInAdvance) {
   constexpr std::uint32_t volume = 0x7F07B3, expression = 0x7F0BB3;
   const int questions = probe_->MappingQuestions;
-  constexpr int port = 3;  // of the host, which has more than the plug-in
+  constexpr int port = 3;  // the host has more ports than the plug-in
   plugin_->SendMidiMessage(port, volume, 0);
   plugin_->SendMidiMessage(port, expression, 0);
   EXPECT_EQ(probe_->MappingQuestions, questions);
@@ -155,7 +156,7 @@ TEST_F(Vst3Host, AsksWhatMidiControllersSetBeforeTheyCome) {
   EXPECT_TRUE(probe_->Changes.empty());
 }
 
-TEST_F(Vst3Host, HearsNotesAndPedalsOfABlockInTheirOrder) {
+TEST_F(Vst3Host, KeepsTheOrderOfNotesAndPedalsInABlock) {
   constexpr std::uint32_t up = 0x0040B0, down = 0x7F40B0, end = 0x403C80;
   probe_->LevelController = 64;
   probe_->Handler->restartComponent(vst3::kMidiCCAssignmentChanged);
@@ -166,7 +167,7 @@ TEST_F(Vst3Host, HearsNotesAndPedalsOfABlockInTheirOrder) {
   EXPECT_EQ(probe_->LastChange, 2);
   std::vector<int> ends;
   for (const vst3::Event& event : probe_->Input) ends.push_back(event.sampleOffset);
-  EXPECT_THAT(ends, ElementsAre(0, 1, 2)) << "a pedal comes before the notes of its frame";
+  EXPECT_THAT(ends, ElementsAre(0, 1, 2)) << "a pedal applies before the notes of its frame";
   for (int i = 0; i < 20; ++i) plugin_->SendMidiMessage(0, i % 2 ? down : up, 0);
   Process();
   EXPECT_EQ(probe_->LastChange, 7) << "the last frame";
@@ -176,7 +177,7 @@ TEST_F(Vst3Host, HearsNotesAndPedalsOfABlockInTheirOrder) {
   EXPECT_EQ(probe_->LastChange, 0);
 }
 
-TEST_F(Vst3Host, LearnsTheLatencyWhenItActivates) {
+TEST_F(Vst3Host, ReadsTheLatencyOnActivation) {
   probe_->Latency = 32;
   plugin_->SetActive(true);
   EXPECT_EQ(plugin_->Latency, 32);
@@ -186,26 +187,26 @@ TEST_F(Vst3Host, LearnsTheLatencyWhenItActivates) {
   EXPECT_EQ(plugin_->Latency, 64);
   probe_->Calls.clear();
   plugin_->Idle();
-  EXPECT_THAT(probe_->Calls, testing::IsEmpty()) << "again and again";
+  EXPECT_THAT(probe_->Calls, testing::IsEmpty()) << "no further restart";
 }
 
-TEST_F(Vst3Host, PlaysOnWhenThePluginTellsOfALatencyThatItHasAlready) {
+TEST_F(Vst3Host, StopsRestartingForUnchangedLatencies) {
   plugin_->SetActive(true);
-  const auto gapsAfterTelling = [&] {
+  const auto restartsAfterReport = [&] {
     probe_->Calls.clear();
     probe_->Handler->restartComponent(vst3::kParamValuesChanged | vst3::kLatencyChanged);
     plugin_->Idle();
     return std::ranges::count(probe_->Calls, "inactive");
   };
-  EXPECT_EQ(gapsAfterTelling(), 1);
+  EXPECT_EQ(restartsAfterReport(), 1);
   probe_->Latency = 64;
-  gapsAfterTelling();
-  EXPECT_EQ(plugin_->Latency, 64) << "once it is true";
-  for (int i = 0; i < 10; ++i) gapsAfterTelling();
-  EXPECT_EQ(gapsAfterTelling(), 0);
+  restartsAfterReport();
+  EXPECT_EQ(plugin_->Latency, 64) << "after a real change";
+  for (int i = 0; i < 10; ++i) restartsAfterReport();
+  EXPECT_EQ(restartsAfterReport(), 0);
 }
 
-TEST_F(Vst3Host, TellsOfTheLatencyThatComesWithOtherBuses) {
+TEST_F(Vst3Host, ReportsALatencyThatChangesWithTheBuses) {
   plugin_->SetActive(true);
   probe_->HasLatencyNow = true;
   probe_->Latency = 64;
@@ -215,17 +216,17 @@ TEST_F(Vst3Host, TellsOfTheLatencyThatComesWithOtherBuses) {
   EXPECT_EQ(host_.Latencies, 1);
 }
 
-TEST_F(Vst3Host, TellsTheMusicalTimeOfNotes) {
+TEST_F(Vst3Host, SendsTheMusicalTimeOfNotes) {
   plugin_->SetSampleRate(400);
   plugin_->NoteOn({.FrameOffset = 4});
-  host_.Quarters = 20;  // by other tempos
+  host_.Quarters = 20;  // the song had other tempos before
   plugin_->SetTempo(60);
   Process();
   ASSERT_EQ(probe_->Input.size(), 1u);
   EXPECT_NEAR(probe_->Input[0].ppqPosition, 20.01, 1e-9);
 }
 
-TEST_F(Vst3Host, ValuesOfTheProcessorReachTheControllerAndNobodyElse) {
+TEST_F(Vst3Host, SendsOutputValuesOnlyToTheController) {
   const int level = plugin_->ParamIndexOf(Vst3Probe::Level);
   probe_->OutputLevel = 0.25;
   Process();
@@ -234,17 +235,17 @@ TEST_F(Vst3Host, ValuesOfTheProcessorReachTheControllerAndNobodyElse) {
   plugin_->Idle();
   EXPECT_EQ(plugin_->Controller()->getParamNormalized(Vst3Probe::Level), 0.25);
   Process();
-  EXPECT_TRUE(probe_->Changes.empty());  // it knows what it said itself
+  EXPECT_TRUE(probe_->Changes.empty());  // the processor does not receive its own value
 }
 
-TEST_F(Vst3Host, ProgramsAreChosenWithTheParameterOfTheirUnit) {
+TEST_F(Vst3Host, SelectsProgramsWithTheParameterOfTheirUnit) {
   ASSERT_GE(plugin_->ProgramCount, 4);
   plugin_->SetCurrentProgram(3);
   Process();
   EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Program, 1.0)));
 }
 
-TEST_F(Vst3Host, NotesBeforeAProgramChangeKeepTheirProgram) {
+TEST_F(Vst3Host, AppliesAProgramChangeAtItsFrame) {
   constexpr std::uint32_t lastProgram = 0x0003C0;
   plugin_->SendMidiMessage(0, lastProgram, 4);
   Process();
@@ -252,7 +253,7 @@ TEST_F(Vst3Host, NotesBeforeAProgramChangeKeepTheirProgram) {
   EXPECT_EQ(probe_->LastChange, 4);
 }
 
-TEST_F(Vst3Host, PresetFilesFollowThePluginsOwnPrograms) {
+TEST_F(Vst3Host, ListsPresetFilesAfterThePluginsOwnPrograms) {
   const HomeFolder home;
   const String folder = GetHomeFolder() + u"/.vst3/presets/Maker/Probe/";
   ASSERT_TRUE(ForceDirectories(folder));
@@ -272,7 +273,7 @@ TEST_F(Vst3Host, PresetFilesFollowThePluginsOwnPrograms) {
   EXPECT_EQ(Process(), 0.125f);
 }
 
-TEST_F(Vst3Host, APresetCountsMoreThanWhatWasSetBefore) {
+TEST_F(Vst3Host, PresetsReplaceEarlierParameterChanges) {
   const int level = plugin_->ParamIndexOf(Vst3Probe::Level);
   plugin_->SetParamValue(level, 0.5f, false, false);
   Process();
@@ -283,14 +284,14 @@ TEST_F(Vst3Host, APresetCountsMoreThanWhatWasSetBefore) {
   EXPECT_EQ(plugin_->GetParamValue(level), 0.5f);
   EXPECT_EQ(Process(), 0.125f);
 
-  // Some plug-ins answer that they refuse a state, and have it all the same.
+  // Some plug-ins return an error although they have accepted the state.
   probe_->SetState = Vst3Probe::Refusal;
   plugin_->SetParamValue(level, 1, false, false);
   EXPECT_TRUE(plugin_->LoadVstPreset(preset));
   EXPECT_EQ(plugin_->GetParamValue(level), 0.5f);
 }
 
-TEST_F(Vst3Host, KeepsItsSettingsWhenASavedStateIsCutOff) {
+TEST_F(Vst3Host, KeepsItsSettingsWhenASavedStateIsIncomplete) {
   const int level = plugin_->ParamIndexOf(Vst3Probe::Level);
   plugin_->SetParamValue(level, 0.5f, false, false);
   Process();
@@ -304,7 +305,7 @@ TEST_F(Vst3Host, KeepsItsSettingsWhenASavedStateIsCutOff) {
   EXPECT_EQ(Process(), 0.0625f);
 }
 
-TEST_F(Vst3Host, MenusOutliveTheirPluginAndGiveItsTargetsBack) {
+TEST_F(Vst3Host, MenusOutliveTheirPluginAndReleaseItsTargets) {
   struct Target : HostObject<vst3::IContextMenuTarget> {
     int Chosen = 0;
     vst3::tresult executeMenuItem(std::int32_t tag) override { return Chosen = tag, vst3::kResultOk; }
@@ -324,7 +325,7 @@ TEST_F(Vst3Host, MenusOutliveTheirPluginAndGiveItsTargetsBack) {
   menu->getItem(0, item, &itsTarget);
   EXPECT_EQ(TextOf(item.name), u"Reset");
   itsTarget->executeMenuItem(item.tag);
-  EXPECT_EQ(itsTarget->executeMenuItem(1), vst3::kInternalError);  // what goes wrong stays on this side
+  EXPECT_EQ(itsTarget->executeMenuItem(1), vst3::kInternalError);  // exceptions do not reach the plug-in
   EXPECT_THAT(host_.Commands, ElementsAre(0, 1));
   EXPECT_EQ(menu->getItem(3, item, &itsTarget), vst3::kInvalidArgument);
 
@@ -332,11 +333,11 @@ TEST_F(Vst3Host, MenusOutliveTheirPluginAndGiveItsTargetsBack) {
   EXPECT_EQ(menu->getItemCount(), 0);
   EXPECT_EQ(menu->addItem({u"Own", 9, 0}, target.get()), vst3::kResultFalse);
   EXPECT_EQ(handler3->createContextMenu(anyView, &level), nullptr);
-  EXPECT_EQ(target->addRef(), 2u);  // the test's own and this one
+  EXPECT_EQ(target->addRef(), 2u);  // the test's reference and this one
   target->release();
 }
 
-TEST_F(Vst3Host, TellsAndChangesTheMixerChannel) {
+TEST_F(Vst3Host, ReadsAndChangesTheMixerChannel) {
   const PluginRef<vst3::IComponentHandler> handler(probe_->Handler);
   handler->addRef();
   const auto channel = handler.Query<vst3::IContextInfoProvider2>();
@@ -352,10 +353,10 @@ TEST_F(Vst3Host, TellsAndChangesTheMixerChannel) {
   EXPECT_EQ(number, 2);
   EXPECT_EQ(channel->getContextInfoValue(number, "color"), vst3::kResultOk);
   EXPECT_EQ(number, 0x332211);
-  EXPECT_EQ(probe_->ChannelColour, 0x112233);  // VST 3 turns it round
+  EXPECT_EQ(probe_->ChannelColour, 0x112233);  // VST 3 exchanges red and blue
 }
 
-TEST(Vst3AttributeList, GivesAsMuchOfATextAsThereIsRoomFor) {
+TEST(Vst3AttributeList, CutsTextToTheSizeOfTheBuffer) {
   const auto list = MakeHostObject<TVST3AttributeList>();
   list->setString("text", u"Bass");
   const auto read = [&](std::uint32_t characters) {
@@ -368,7 +369,7 @@ TEST(Vst3AttributeList, GivesAsMuchOfATextAsThereIsRoomFor) {
   EXPECT_EQ(read(6), String(u"Bass\0\0", 6));
 }
 
-TEST_F(Vst3Host, ACrashWhileProcessingIsTheLastCall) {
+TEST_F(Vst3Host, DoesNotCallThePluginAfterACrash) {
   probe_->CrashInProcess = true;
   EXPECT_THROW(Process(), EForeignCode);
   probe_->CrashInProcess = false;

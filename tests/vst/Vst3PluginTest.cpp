@@ -9,7 +9,7 @@
 
 using namespace meshlo;
 
-// These run on plug-ins from packages: a compressor, a limiter that looks ahead and a delay that follows the tempo.
+// These tests use installed plug-ins: a compressor, a limiter with lookahead and a delay that follows the tempo.
 
 namespace {
 
@@ -40,7 +40,7 @@ class Vst3 : public testing::Test {
     while (i >= 0 && plugin.GetParamName(i) != param) --i;
     return i;
   }
-  /// The plug-in's first output for an impulse in every input.
+  /// Returns the plug-in's first output for an impulse in every input.
   static std::vector<float> Impulse(TVST3Plugin& plugin, int blocks) {
     constexpr int frames = 256;
     std::array<std::array<float, frames>, 8> in{}, out{};
@@ -64,7 +64,7 @@ class Vst3 : public testing::Test {
 
 }  // namespace
 
-TEST_F(Vst3, ReadsWhatAPluginSaysOfItself) {
+TEST_F(Vst3, ReadsThePropertiesOfAPlugin) {
   const auto plugin = Make(u"ZamComp");
   EXPECT_EQ(plugin->Name, u"ZamComp");
   EXPECT_EQ(plugin->Vendor, u"Damien Zammit");
@@ -76,7 +76,7 @@ TEST_F(Vst3, ReadsWhatAPluginSaysOfItself) {
   EXPECT_EQ(plugin->GetParamName(-1), u"");
 }
 
-TEST_F(Vst3, LatencyIsFollowedWhileThePluginRuns) {
+TEST_F(Vst3, UpdatesTheLatencyWhileThePluginRuns) {
   const auto plugin = Make(u"ZaMaximX2");
   const std::vector<float> response = Impulse(*plugin, 4);
   const auto peak = std::ranges::max_element(response, {}, [](float x) { return std::abs(x); });
@@ -84,7 +84,7 @@ TEST_F(Vst3, LatencyIsFollowedWhileThePluginRuns) {
   EXPECT_GT(plugin->Latency, 0);
 }
 
-TEST_F(Vst3, StateComesBackWithItsParameterIndexes) {
+TEST_F(Vst3, RestoresTheStateWithItsParameterIndexes) {
   TMemoryStream state;
   int attack = 0;
   {
@@ -111,7 +111,7 @@ TEST_F(Vst3, StateComesBackWithItsParameterIndexes) {
   EXPECT_FALSE(Make(u"ZamDelay")->LoadVstPreset(preset));
 }
 
-TEST_F(Vst3, ValuesOfTheVst2VersionAreTaken) {
+TEST_F(Vst3, RestoresValuesOfTheVst2Version) {
   const auto plugin = Make(u"ZamComp");
   const auto load = [&](std::int32_t count) {
     TMemoryStream state;
@@ -124,7 +124,7 @@ TEST_F(Vst3, ValuesOfTheVst2VersionAreTaken) {
   EXPECT_NEAR(plugin->GetParamValue(IndexOf(*plugin, u"Attack")), 1.0 / 16, 1e-6);
   EXPECT_NEAR(plugin->GetParamValue(IndexOf(*plugin, u"Sidechain")), 8.0 / 16, 1e-6);
   EXPECT_TRUE(host_.Messages.empty());
-  EXPECT_FALSE(load(7)) << "of other parameters";
+  EXPECT_FALSE(load(7)) << "wrong number of parameters";
   EXPECT_EQ(host_.Messages.size(), 1u);
 }
 
@@ -158,7 +158,7 @@ TEST_F(Vst3, BlocksWithNotesAndAutomationAllocateNothing) {
   EXPECT_EQ(allocations, 0u);
 }
 
-TEST_F(Vst3, WhatIsNoModuleStaysInvalid) {
+TEST_F(Vst3, RejectsMissingModules) {
   const TVST3Plugin plugin(&host_, MakePluginRecord(7, u"x", u"/usr/lib/vst3/missing.vst3"), THostSettings());
   EXPECT_FALSE(plugin.Valid);
   EXPECT_FALSE(plugin.ErrorText.empty());

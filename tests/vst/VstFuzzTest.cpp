@@ -22,7 +22,7 @@ Bytes Stored(T... values) {
   return stream.Take();
 }
 
-/// A stored state, preset or bank.
+/// Returns what `write` writes: a state, preset or bank.
 template <class Write>
 Bytes Written(Write write) {
   TMemoryStream stream;
@@ -42,7 +42,7 @@ void LoadAsAnything(TBaseAudioPlugin& plugin, const Bytes& bytes) {
 
 }  // namespace
 
-TEST(VstFuzz, Vst2PluginsTakeDamagedStatesOfEachVersion) {
+TEST(VstFuzz, LoadsDamagedVst2StatesSafely) {
   ASSERT_TRUE(BindQuenloCocoa());
   const String path = ToUtf16(TestPluginsDir() + "/Vst2Probe.so");
   const LibraryHandle library = LoadLibrary(path);
@@ -69,7 +69,7 @@ TEST(VstFuzz, Vst2PluginsTakeDamagedStatesOfEachVersion) {
   FreeLibrary(library);
 }
 
-TEST(VstFuzz, Vst3PluginsTakeDamagedStates) {
+TEST(VstFuzz, LoadsDamagedVst3StatesSafely) {
   const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
   TVST3Plugin plugin(nullptr, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path), THostSettings());
   ASSERT_TRUE(plugin.Valid);

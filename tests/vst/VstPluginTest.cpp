@@ -95,14 +95,14 @@ TEST_F(Vst2, PinsWithoutPropertiesBecomeStereoBuses) {
   EXPECT_EQ(plugin->Inputs.Buses[2].Channels, 1);
 }
 
-TEST_F(Vst2, PinsFormBusesByTheirArrangement) {
+TEST_F(Vst2, GroupsPinsByTheirArrangement) {
   probe_->PinArrangement = kSpeakerArrStereo;
   EXPECT_EQ(Make()->Inputs.Count(), 2);
   probe_->PinArrangement = kSpeakerArrMono;
   EXPECT_EQ(Make()->Inputs.Count(), 4);
 }
 
-TEST_F(Vst2, NotesArriveInTimeOrderWithTheirDetune) {
+TEST_F(Vst2, SendsNotesInTimeOrderWithTheirDetune) {
   const auto plugin = Make();
   std::array<std::array<float, 8>, 4> buffers{};
   float* channels[] = {buffers[0].data(), buffers[1].data(), buffers[2].data(), buffers[3].data()};
@@ -134,7 +134,7 @@ TEST_F(Vst2, NotesAreDroppedForPluginsWithoutMidi) {
   EXPECT_TRUE(probe_->Calls.empty());
 }
 
-TEST_F(Vst2, StateComesBackInBothProgramModels) {
+TEST_F(Vst2, RestoresTheStateInBothProgramModels) {
   for (const bool ownPrograms : {false, true}) {
     for (const bool chunks : {false, true}) {
       probe_->Chunks = chunks;
@@ -164,7 +164,7 @@ TEST_F(Vst2, StateComesBackInBothProgramModels) {
   EXPECT_TRUE(host_.Messages.empty());
 }
 
-TEST_F(Vst2, EditsSurviveWherePluginsForgetThemWithEachProgram) {
+TEST_F(Vst2, KeepsEditsThatPluginsLoseOnProgramChanges) {
   probe_->ForgetsEdits = true;
   probe_->FirstValue = 0.25f;
   const auto plain = Make();
@@ -200,7 +200,7 @@ TEST_F(Vst2, EditsSurviveWherePluginsForgetThemWithEachProgram) {
   EXPECT_EQ(probe_->Chunk, "edited");
 }
 
-TEST_F(Vst2, StatesOfEachVersionAreRead) {
+TEST_F(Vst2, ReadsStatesOfAllVersions) {
   using Flags = std::uint8_t;
   constexpr std::int32_t longSize = -2;
   const struct {
@@ -213,7 +213,7 @@ TEST_F(Vst2, StatesOfEachVersionAreRead) {
       {Blob(-3, longSize, 3l, 'x', 'y', 'z'), 0, "24 0 3 xyz"},
       {Blob(-4, 1, 3, 'x', 'y', 'z'), 1, "24 0 3 xyz"},
       {Blob(-5, 3, 1, 'x', 'y', 'z'), 1, "24 0 3 xyz"},
-      {Blob(-6, Flags{0}, 3, 1, 'x', 'y', 'z'), 1, "24 1 3 xyz"},  // of one program
+      {Blob(-6, Flags{0}, 3, 1, 'x', 'y', 'z'), 1, "24 1 3 xyz"},  // a program chunk
       {Blob(-6, Flags{1}, 3, 1, 'x', 'y', 'z'), 1, "24 0 3 xyz"},
       {Blob(-7, Flags{0}, 3, 1, 'x', 'y', 'z'), 1, "24 0 3 xyz"},
       {Blob(-8, Flags{0}, longSize, 3l, 1, 'x', 'y', 'z'), 1, "24 0 3 xyz"},
@@ -242,14 +242,14 @@ TEST_F(Vst2, StatesOfEachVersionAreRead) {
     Load(*plugin, state);
     EXPECT_EQ(plugin->GetCurrentProgram(), program);
     plugin->UseOwnPrograms(true);
-    if (state[0] == std::byte(-5)) plugin->SetCurrentProgram(0);  // the program is named after the values
+    if (state[0] == std::byte(-5)) plugin->SetCurrentProgram(0);  // this version stores the values of program 0
     EXPECT_EQ(plugin->GetParamValue(0), 0.25f);
     EXPECT_EQ(plugin->GetParamValue(1), 0.5f);
   }
   EXPECT_TRUE(host_.Messages.empty());
 }
 
-TEST_F(Vst2, DamagedStatesAreReportedAndLeaveTheProgramModel) {
+TEST_F(Vst2, ReportsDamagedStatesAndKeepsTheProgramModel) {
   probe_->Chunks = true;
   const auto plugin = Make();
   plugin->SetCurrentProgram(1);
@@ -268,7 +268,7 @@ TEST_F(Vst2, DamagedStatesAreReportedAndLeaveTheProgramModel) {
   }
 }
 
-TEST_F(Vst2, ACrashWhileSavingIsReported) {
+TEST_F(Vst2, ReportsACrashWhileSaving) {
   probe_->Chunks = true;
   const auto plugin = Make();
   probe_->CrashInChunk = true;
@@ -278,7 +278,7 @@ TEST_F(Vst2, ACrashWhileSavingIsReported) {
   probe_->CrashInChunk = false;
 }
 
-TEST_F(Vst2, ACrashWhileProcessingIsTheLastCall) {
+TEST_F(Vst2, DoesNotCallThePluginAfterACrash) {
   auto plugin = Make();
   probe_->CrashInProcess = true;
   std::array<float, 8> samples{};
@@ -293,14 +293,14 @@ TEST_F(Vst2, ACrashWhileProcessingIsTheLastCall) {
   EXPECT_TRUE(probe_->Calls.empty());
 }
 
-TEST_F(Vst2, ACrashWhenActivatedIsNoPlugin) {
+TEST_F(Vst2, RejectsAPluginThatCrashesOnActivation) {
   probe_->CrashWhenActivated = true;
   const TVSTPlugin plugin(&host_, MakePluginRecord(0, u"Probe", path_), THostSettings());
   EXPECT_FALSE(plugin.Valid);
   EXPECT_FALSE(plugin.ErrorText.empty());
 }
 
-TEST_F(Vst2, LeavingAProgramPutsItsValuesBack) {
+TEST_F(Vst2, RestoresAProgramWhenItIsLeft) {
   const auto plugin = Make();
   plugin->SetParamValue(0, 0.5f, false, false);
   plugin->SetCurrentProgram(1);
@@ -313,7 +313,7 @@ TEST_F(Vst2, LeavingAProgramPutsItsValuesBack) {
   EXPECT_EQ(plugin->GetParamValue(0), 0.5f);
 }
 
-TEST_F(Vst2, BanksAreWrittenAndReadBack) {
+TEST_F(Vst2, SavesAndLoadsBanks) {
   const auto plugin = Make();
   plugin->UseOwnPrograms(true);
   plugin->SetParamValue(1, 0.25f, false, false);
@@ -324,14 +324,14 @@ TEST_F(Vst2, BanksAreWrittenAndReadBack) {
   plugin->LoadCubasePreset(bank);
   EXPECT_EQ(plugin->GetParamValue(1), 0.25f);
   bank.SetPosition(16);
-  bank.Put<std::int32_t>(1);  // another plug-in's
+  bank.Put<std::int32_t>(1);  // identifier of another plug-in
   plugin->SetParamValue(1, 0.75f, false, false);
   bank.SetPosition(0);
   plugin->LoadCubasePreset(bank);
   EXPECT_EQ(plugin->GetParamValue(1), 0.75f);
 }
 
-TEST_F(Vst2, BanksMayHoldProgramsAsChunks) {
+TEST_F(Vst2, LoadsBanksOfChunkPrograms) {
   probe_->Chunks = true;
   const auto plugin = Make();
   std::vector<FxRecord> records(3);
@@ -350,7 +350,7 @@ TEST_F(Vst2, BanksMayHoldProgramsAsChunks) {
   for (const char* call : {"24 1 1 x", "24 1 2 xx"}) EXPECT_EQ(std::ranges::count(probe_->Calls, call), 1) << call;
 }
 
-TEST_F(Vst2, ProgramNamesFollowAnotherBank) {
+TEST_F(Vst2, UpdatesProgramNamesForAnotherBank) {
   probe_->Chunks = true;
   const auto plugin = Make();
   const auto rename = [&](const std::string& bank) {
@@ -363,13 +363,13 @@ TEST_F(Vst2, ProgramNamesFollowAnotherBank) {
   const auto selections = [&] {
     return std::ranges::count_if(probe_->Calls, [](const std::string& call) { return call.starts_with("2 "); });
   };
-  rename("Warm ");  // in the plug-in's own editor
+  rename("Warm ");  // as in the plug-in's own editor
   probe_->Calls.clear();
   probe_->Host(probe_->Effect, audioMasterUpdateDisplay, 0, 0, nullptr, 0);
   plugin->Idle();
   EXPECT_EQ(plugin->GetProgramName(0), u"Warm 0");
   plugin->GetProgramName(1);
-  EXPECT_EQ(selections(), 0) << "the plug-in plays";
+  EXPECT_EQ(selections(), 0) << "selections are audible";
   plugin->SetCurrentProgram(1);
   EXPECT_EQ(plugin->GetProgramName(1), u"Warm 1");
 
@@ -384,20 +384,20 @@ TEST_F(Vst2, ProgramNamesFollowAnotherBank) {
   EXPECT_EQ(probe_->Chunk, "cold");
 }
 
-TEST_F(Vst2, ReadsAllProgramsWhereThatEnds) {
+TEST_F(Vst2, SavesOnlyTheCurrentProgramIfThereAreTooManyValues) {
   const auto plugin = Make();
   plugin->UseOwnPrograms(true);
   probe_->Effect->numParams = 100;
   probe_->Effect->numPrograms = 1 << 16;
   probe_->Calls.clear();
-  EXPECT_EQ(Save(*plugin).size(), 21u + 4 + 4 * 100 + 4 + 25) << "the current one";
+  EXPECT_EQ(Save(*plugin).size(), 21u + 4 + 4 * 100 + 4 + 25) << "only the current program";
   TMemoryStream bank;
   plugin->SaveCubasePreset(bank, false);
   EXPECT_EQ(bank.Size(), 0);
   EXPECT_EQ(std::ranges::count(probe_->Calls, "2 0 1"), 0);
 }
 
-TEST_F(Vst2, AnswersEachQuestionOfThePlugin) {
+TEST_F(Vst2, HandlesAllOpcodesOfTheHostCallback) {
   const auto plugin = Make();
   plugin->SetIOLatency(3, 4);
   plugin->SetTempo(120);
@@ -406,7 +406,7 @@ TEST_F(Vst2, AnswersEachQuestionOfThePlugin) {
   };
   const std::map<std::int32_t, std::intptr_t> answers = {
       {audioMasterVersion, 2400},
-      {audioMasterPinConnected, 1},  // it is not
+      {audioMasterPinConnected, 1},  // not connected
       {audioMasterTempoAt, 1200000},
       {audioMasterGetNumAutomatableParameters, 2560},
       {audioMasterIOChanged, 1},
@@ -421,7 +421,7 @@ TEST_F(Vst2, AnswersEachQuestionOfThePlugin) {
       {audioMasterGetLanguage, 1},
   };
   for (std::int32_t opcode = -1; opcode < 60; ++opcode) {
-    if (opcode == audioMasterGetTime || opcode == audioMasterGetDirectory) continue;  // addresses
+    if (opcode == audioMasterGetTime || opcode == audioMasterGetDirectory) continue;  // these return addresses
     const auto known = answers.find(opcode);
     EXPECT_EQ(ask(opcode), known == answers.end() ? 0 : known->second) << opcode;
   }
@@ -439,7 +439,7 @@ TEST_F(Vst2, AnswersEachQuestionOfThePlugin) {
   }
 }
 
-TEST_F(Vst2, AnswersTheMusicalTime) {
+TEST_F(Vst2, ReportsTheMusicalTime) {
   const auto plugin = Make();
   host_.Time.Position = 9.5;
   plugin->SetTimeSignature(16, 4, 96);
@@ -460,15 +460,15 @@ TEST_F(Vst2, AnswersTheMusicalTime) {
   plugin->SetPlaying(false);
   plugin->SetSongPosition(0, true);
   EXPECT_TRUE(ask(0).flags & kVstTransportChanged);
-  EXPECT_FALSE(ask(0).flags & kVstTransportChanged);  // one change, one notice
+  EXPECT_FALSE(ask(0).flags & kVstTransportChanged);  // each change is reported once
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterTempoAt, 0, 0, nullptr, 0), 1200000);
 
   host_.Time.SamplesPerClock = 919;  // 918.75
   plugin->SetSongPosition(209475, false);
-  EXPECT_EQ(ask(kVstClockValid).samplesToNextClock, 919) << "it is on a clock";
+  EXPECT_EQ(ask(kVstClockValid).samplesToNextClock, 919) << "the position is on a clock";
 }
 
-TEST_F(Vst2, FollowsTheLatencyOfThePlugin) {
+TEST_F(Vst2, UpdatesTheLatency) {
   const auto plugin = Make();
   probe_->Effect->initialDelay = 480;
   probe_->Host(probe_->Effect, audioMasterIOChanged, 0, 0, nullptr, 0);
@@ -480,7 +480,7 @@ TEST_F(Vst2, FollowsTheLatencyOfThePlugin) {
   EXPECT_EQ(plugin->Latency, 512);
 }
 
-TEST_F(Vst2, PinsThatAppearWhileItRunsWaitForTheNextIdle) {
+TEST_F(Vst2, AppliesNewPinsWithTheNextIdle) {
   for (const bool isTold : {true, false}) {
     const auto plugin = Make();
     plugin->SetParamValue(0, 1, false, false);
@@ -498,7 +498,7 @@ TEST_F(Vst2, PinsThatAppearWhileItRunsWaitForTheNextIdle) {
   }
 }
 
-TEST_F(Vst2, TellsEachThreadTheTimeInItsOwnPlace) {
+TEST_F(Vst2, KeepsTheTimeOfEachThreadSeparately) {
   const auto plugin = Make();
   std::set<std::intptr_t> places;
   const auto ask = [&] { return probe_->Host(probe_->Effect, audioMasterGetTime, 0, 0, nullptr, 0); };
@@ -510,25 +510,25 @@ TEST_F(Vst2, TellsEachThreadTheTimeInItsOwnPlace) {
   EXPECT_EQ(places.size(), 3u);
 }
 
-TEST_F(Vst2, FollowsAParameterThatThePluginSetsLaterThanItSays) {
+TEST_F(Vst2, ReportsValuesThatThePluginAppliesLate) {
   const auto plugin = Make();
   const auto set = [&](float value) { probe_->Effect->setParameter(probe_->Effect, 1, value); };
   set(0.25f);
   probe_->Host(probe_->Effect, audioMasterAutomate, 1, 0, nullptr, 0.75f);
-  set(0.75f);  // as its audio thread does
+  set(0.75f);  // as the plug-in's audio thread does
   plugin->Idle();
   plugin->Idle();
   EXPECT_EQ(host_.Params, (std::vector<std::pair<int, float>>{{1, 0.25f}, {1, 0.75f}}));
 }
 
-TEST_F(Vst2, HasNothingToDoWithAClosedPluginThatCalls) {
+TEST_F(Vst2, HandlesCallsOfAClosedPlugin) {
   probe_->StaysAfterClose = true;
   TPluginRecord record = MakePluginRecord(0, u"Probe", path_);
   record.SubPluginId = 0x41424344;
   record.Flags = PluginRecordFlag::SubPlugin;
   auto plugin = std::make_unique<TVSTPlugin>(&host_, record, THostSettings());
   FreeLibrary(std::exchange(library_, nullptr));
-  plugin.reset();  // and its code is still there
+  plugin.reset();  // the plug-in's code remains loaded
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterCurrentId, 0, 0, nullptr, 0), 0);
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterUpdateDisplay, 0, 0, nullptr, 0), 0);
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterVersion, 0, 0, nullptr, 0), 2400);
@@ -536,7 +536,7 @@ TEST_F(Vst2, HasNothingToDoWithAClosedPluginThatCalls) {
   probe_->Effect->dispatcher(probe_->Effect, effClose, 0, 0, nullptr, 0);
 }
 
-TEST_F(Vst2, FollowsNoCountsBeyondReason) {
+TEST_F(Vst2, IgnoresImplausibleCounts) {
   const auto plugin = Make();
   AEffect& effect = *probe_->Effect;
   effect.numInputs = effect.numOutputs = effect.numPrograms = 1'000'000;
@@ -548,12 +548,12 @@ TEST_F(Vst2, FollowsNoCountsBeyondReason) {
   EXPECT_LT(probe_->Calls.size(), 20u);
 }
 
-TEST_F(Vst2, RefusesAPluginWithPinsBeyondReason) {
+TEST_F(Vst2, RejectsImplausiblePinCounts) {
   probe_->Pins = INT32_MAX;
   EXPECT_FALSE(TVSTPlugin(&host_, MakePluginRecord(0, u"Probe", path_), THostSettings()).Valid);
 }
 
-TEST(ConvertBarDisplay, DrawsMetersOnly) {
+TEST(ConvertBarDisplay, ConvertsOnlyMeters) {
   const String meter = String(10, char16_t(127)) + String(9, u'-');
   EXPECT_EQ(ConvertBarDisplay(meter, u'|', u'\''), String(10, u'|') + String(9, u'\''));
   EXPECT_EQ(ConvertBarDisplay(meter + u"-", u'|', u'\''), meter + u"-");
