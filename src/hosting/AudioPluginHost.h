@@ -31,7 +31,7 @@ struct TOutputVoiceStart {
   std::int64_t Tag = 0;
   std::uint8_t Velocity = 0;
   std::uint8_t Colour = 0;   // 0 to 15, the MIDI channel
-  std::int32_t Length = -1;  // samples, -1 when unknown
+  std::int32_t Length = -1;  // samples, -1 if unknown
   bool Flag = false;
   TVoiceCallbackIf* Source = nullptr;
   float Note = 0;       // rounded to a key
@@ -73,7 +73,7 @@ class TAudioPluginHostIf {
   virtual int ConvertTime(bool /*toSamples*/, int /*amount*/) { return 0; }
   /// indentStep: 1 at the start of an operation, -1 at its end.
   virtual void Log(StringView /*text*/, int /*indentStep*/ = 0) {}
-  /// Enters (true) or leaves (false) the lock under which the plug-in processes.
+  /// Enters (true) or leaves (false) the lock under which the plug-in processes audio.
   virtual void LockProcessing(bool /*lock*/) {}
   /// Silences the plug-in from the next block on (true), or lets it play again (false).
   virtual void SuspendProcessing(bool /*suspend*/) {}
@@ -86,7 +86,7 @@ class TAudioPluginHostIf {
   /// value: 0 to 2^30.
   virtual void OutputParamValue(int /*index*/, std::int32_t /*value*/) {}
   virtual void ParamsAdded(int /*first*/, int /*count*/) {}
-  /// Returns whether the menu has such an item.
+  /// Reads an item of the parameter's menu. Returns whether it exists.
   virtual bool GetParamMenu(int /*index*/, int /*item*/, TParamMenuLine& line) {
     line = {};
     return false;

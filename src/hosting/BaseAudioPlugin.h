@@ -20,7 +20,7 @@ enum : std::int32_t {
   Plain = 4,  // automatable, and not the bypass
   Bypass = 8,
   SelectsProgram = 16,
-  FollowsMidi = 32,  // set by a MIDI wheel or pedal, not by the user
+  FollowsMidi = 32,  // follows a MIDI wheel or pedal, and is not a setting
 };
 }
 
@@ -135,7 +135,7 @@ class TBaseAudioPlugin : public TForeignPlugin {
   virtual float GetParamValue(int /*index*/) { return 0; }
   /// updateEditor: updates the plug-in's editor immediately, otherwise a little later. report: also notifies the owner.
   virtual void SetParamValue(int index, float value, bool updateEditor, bool report) = 0;
-  /// Runs the item that the user chose in a menu of the plug-in that the host showed.
+  /// Runs the item that the user has chosen in a menu of the plug-in. The host shows these menus.
   virtual void ExecuteParamMenuItem(TMenuItemList& /*items*/, int /*index*/) {}
   virtual String GetNoteName(int /*note*/) { return {}; }
 

@@ -61,7 +61,7 @@ struct TNoteOff {
   std::int32_t FrameOffset = 0;
 };
 
-/// Hosts a plug-in, and stops calling its code when it has failed.
+/// The base of classes that host a plug-in. It stops calling the plug-in's code after a failure.
 class TForeignPlugin {
  public:
   TForeignPlugin(const TForeignPlugin&) = delete;

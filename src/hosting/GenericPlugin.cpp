@@ -120,8 +120,8 @@ TGenericPlugin::~TGenericPlugin() {
     if (library_) TryGuardedCall([&] { FreeLibrary(library_); });
     return;
   }
-  // This may have been called from the plug-in's own code. The plug-in is destroyed when the main thread is idle again,
-  // and its library is unloaded afterwards.
+  // The destructor may be called from within the plug-in's own code. The plug-in is therefore destroyed when the main
+  // thread is idle again, and its library is unloaded afterwards.
   TryGuardedCall([&] { plug->Close(); });
   MainQueue::Queue([plug, library = library_, host = std::shared_ptr<TGenericPluginHost>(std::move(hostObject_))] {
     if (TryGuardedCall([&] { plug->Destroy(); })) TryGuardedCall([&] { FreeLibrary(library); });
@@ -139,7 +139,7 @@ void TGenericPlugin::ReadNameAndEditor() {
 }
 
 void TGenericPlugin::UpdateBuses() {
-  const ProcessingLock lock(*this);  // the owner's buffers must match the buses
+  const ProcessingLock lock(*this);  // no block may run until the owner has adapted its buffers
   UpdatePluginInfo();
   Host().IOChanged();
 }
@@ -167,7 +167,7 @@ void TGenericPlugin::ReadBuses(bool input) {
       bus.ActiveByDefault = (info.Flag == 1) == input;
     }
   });
-  const ProcessingLock lock(*this);  // the audio thread reads them
+  const ProcessingLock lock(*this);  // the audio thread reads the buses
   buses.Buses.swap(descriptions);
   buses.Reset(oldCount);
 }

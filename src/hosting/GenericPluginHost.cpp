@@ -18,8 +18,8 @@ TGenericPluginHost::TGenericPluginHost(TGenericPlugin& plugin)
 
 TGenericPluginHost::~TGenericPluginHost() { MainQueue::Remove(this); }
 
-/// Runs the function on the main thread, because it opens windows or reads the plug-in's properties again. The plug-in
-/// may call from any thread.
+/// Runs a function that uses windows, or that reads the plug-in's properties again, on the main thread. The plug-in may
+/// call the host from any thread.
 void TGenericPluginHost::ServeOnMainThread(std::function<void(TGenericPlugin&)> function) {
   if (MainQueue::OnMainThread()) return Serve(function);
   MainQueue::Queue([this, function = std::move(function)] { Serve(function); }, this);

@@ -19,7 +19,7 @@ class TOldPluginAdapter {
 
   TOldPluginAdapter();
 
-  /// Replaces name and kind by those of the successor, if these two identify it. Returns whether it did.
+  /// If name and kind identify a successor, replaces them by its name and kind. Returns whether it did.
   bool FindAdapted(String& name, std::int32_t& kind) const;
   bool IsAdaptedName(std::int32_t kind, StringView name) const;
   /// Identifies the successor of a plug-in whose saved state must be read for that. If `identifyOnly` is set or the

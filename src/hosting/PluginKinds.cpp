@@ -11,8 +11,8 @@ namespace meshlo {
 namespace {
 
 struct KindRow {
-  std::int32_t Effect;     // the kinds of the family
-  std::int32_t Generator;  //
+  std::int32_t Effect;     // effect kind of the family
+  std::int32_t Generator;  // generator kind of the family
   StringView LongName;
   StringView ShortName;
   StringView FamilyName;

@@ -82,7 +82,7 @@ StateFileResult OpenHostEventFile(StringView fileName, int wantedFormat, TOvpDat
 /// Reads the first plug-in of a file. If there is none, returns false and resets only State, IsEffect and ParamList.
 bool ReadPluginPresetInfo(StringView fileName, OvpLoad::TPluginPresetInfo& info);
 
-/// A plug-in for WriteSinglePluginStateFile.
+/// The plug-in that WriteSinglePluginStateFile writes.
 struct TOVPluginInfo {
   String PluginName;
   String DisplayName;

@@ -62,7 +62,7 @@ void ReadChunks(TStream& stream, std::int32_t version, bool withParams, TWrapper
   }
 }
 
-/// Reads versions below 5. Leaves the stream behind the data that was read.
+/// Reads versions below 5, and moves the stream to the end of their data.
 void ReadOldLayout(TStream& stream, std::int32_t version, TWrapperStateData& state) {
   const std::int64_t start = stream.Position();
   const std::vector<std::byte> bytes = stream.ReadRest();

@@ -27,7 +27,7 @@ struct TWrapperStateData {
 /// Everything that the wrapper needs to restore its hosted plug-in.
 struct TWrapperContents {
   TPluginRecord Plugin;
-  std::int64_t DataStart = 0;  // position in the stream of the plug-in's own state
+  std::int64_t DataStart = 0;  // stream position of the plug-in's own state
   std::int64_t DataSize = 0;
   std::vector<float> Values;  // parameter values, because the state of some plug-ins omits them
   std::int32_t UniqueId = 0;  // as reported by the plug-in; 0 if unknown

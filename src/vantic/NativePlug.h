@@ -12,7 +12,7 @@ namespace meshlo {
 
 class TControl;
 
-/// The base of our own native plug-ins. It contains what all of them need for their host. Main thread, unless stated
+/// The base of our own native plug-ins. It handles their communication with the host. Main thread, unless stated
 /// otherwise.
 class TNativeVanticPlug : public TVanticPlug {
  public:

@@ -34,7 +34,8 @@ class TPlugHelper {
   TNativeVanticPlug* FindOwner(const TControl* control) const;
 
   std::vector<TNativeVanticPlug*> instances_;  // in the order of creation
-  // Receives what belongs to no particular instance. The latest instance, or the first one after that was deleted.
+  // The latest instance, or the first one if the latest has been deleted. Receives exceptions and progress that belong
+  // to no particular instance.
   TNativeVanticPlug* defaultInstance_ = nullptr;
   std::optional<ProgressScope> progress_;  // for work that no call of the host started, such as a click in the editor
   std::vector<TNativeVanticPlug*> editors_;

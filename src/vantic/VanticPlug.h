@@ -64,7 +64,7 @@ struct alignas(4) TVoiceLevelsInt {
 
 /// The record that VoiceQuery::Info fills in.
 struct TVoiceInfo {
-  std::int32_t Length;  // -1 when unknown
+  std::int32_t Length;  // -1 if unknown
   std::int32_t Colour;
   float Velocity;  // 0 to 1
   std::int32_t Flags;

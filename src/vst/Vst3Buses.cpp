@@ -33,7 +33,7 @@ void TVST3Plugin::UpdateProcessor() {
   UpdateEventBuses(true);
   UpdateEventBuses(false);
   UpdateMidiMapping();
-  if (!wasActive) UpdateLatency(true);  // otherwise done on activation
+  if (!wasActive) UpdateLatency(true);  // otherwise, the activation below does it
   TakesNotes = true;
   SetProcessingActive(wasActive);
 }
@@ -205,7 +205,7 @@ void TVST3Plugin::Restart(std::int32_t flags) {
   constexpr std::int32_t paramsChanged = kParamValuesChanged | kParamTitlesChanged;
   if (flags & kReloadComponent) flags |= kIoChanged | kLatencyChanged | paramsChanged;
   if (flags & kIoChanged) {
-    const ProcessingPause pause(*this);  // the owner's buffers must match the buses
+    const ProcessingPause pause(*this);  // no block may run until the owner has adapted its buffers
     UpdateProcessor();
     Host().IOChanged();
   } else if (flags & paramsChanged) {

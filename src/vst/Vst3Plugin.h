@@ -212,7 +212,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   bool hasState_ = false;       // the component has saved or restored a state before
 };
 
-/// Replaces all characters that file names must not contain by underscores.
+/// Replaces characters that are not allowed in file names by underscores.
 String SanitizeFileName(StringView text);
 
 }  // namespace meshlo

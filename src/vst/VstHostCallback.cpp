@@ -87,7 +87,7 @@ void TVSTPlugin::UpdateDisplay() {
 }
 
 void TVSTPlugin::UpdateIO() {
-  const ProcessingLock lock(*this);  // the owner's buffers must match the pins
+  const ProcessingLock lock(*this);  // no block may run until the owner has adapted its buffers
   UpdatePluginInfo();
   Host().IOChanged();
 }

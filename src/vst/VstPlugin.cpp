@@ -240,7 +240,7 @@ void TVSTPlugin::UpdatePluginInfo() {
   std::vector<TBusDescription> inputs = ReadBusLayout(inputChannels, effGetInputProperties),
                                outputs = ReadBusLayout(outputChannels, effGetOutputProperties);
   {
-    const ProcessingLock lock(*this);  // the audio thread reads them
+    const ProcessingLock lock(*this);  // the audio thread reads the buses
     const int oldInputs = Inputs.Count(), oldOutputs = Outputs.Count();
     Inputs.Buses.swap(inputs);
     Outputs.Buses.swap(outputs);

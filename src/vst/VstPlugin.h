@@ -18,7 +18,7 @@
 
 namespace meshlo {
 
-/// A program as it was when it was selected: its chunk, or its parameter values.
+/// The state of a program when it was selected: its chunk, or its parameter values.
 struct TProgramState {
   int Program = -1;
   String Name;
