@@ -15,7 +15,7 @@ namespace {
 
 class TFadingMenuItem* fading = nullptr;
 
-/// A window that the mouse does not notice.
+/// A window with the image of a chosen item. It ignores the mouse.
 class TFadingMenuItem : public TCustomWPForm {
   MESHLO_CLASS(TFadingMenuItem, TCustomWPForm)
  public:

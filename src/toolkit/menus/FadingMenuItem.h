@@ -4,7 +4,7 @@ namespace meshlo {
 
 class TQuickPopupMenuWindow;
 
-/// Leaves the chosen entry on the screen for a moment, while its menu is gone.
+/// Shows the chosen item fading out after its menu has closed.
 void FadeMenuItem(TQuickPopupMenuWindow& window, int index);
 void EndMenuFade();
 

@@ -72,7 +72,7 @@ void TNewMenu::Resize() {
   if (self) UpdateLayout();
 }
 
-/// The room that is left is shared evenly.
+/// Distributes the width that is left evenly among the items.
 void TNewMenu::UpdateLayout() {
   if (labels_.empty()) return Invalidate();
   const auto widthOf = [this](const TLabel& label) {
@@ -90,7 +90,7 @@ void TNewMenu::UpdateLayout() {
     label.Left = left;
     label.Right = left = RoundToInt(right);
   }
-  // Those at the ends have an edge of the bar beside them.
+  // Leave room for the edges of the bar beside the first and the last item.
   const int edge = DispMetrics().ScaleFloor(3);
   if (labels_.size() > 1) {
     labels_[0].Right = labels_[1].Left = labels_[0].Right + edge;
@@ -191,13 +191,13 @@ void TNewMenu::PaintBackground() {
   }
 }
 
-/// It seems to grow out of its menu.
+/// Paints the open item so that it looks like a part of its menu.
 void TNewMenu::PaintOpenLabel(TDIB& image, int index) {
   constexpr TColor32 opaque = 0xFF000000;
   const TRect rect = LabelRect(index);
   const TColor32 border = DefaultMenuProp->BorderColor & ~opaque;
   VectorRenderer* engine = image.GetVectorEngine();
-  /// From `bottom` at the lower edge to `top` at the height y.
+  // Paints a gradient from `bottom` at the lower edge to `top` at the height y.
   const auto fade = [&](const TRect& area, TColor32 bottom, TColor32 top, double y, float curve, int flags) {
     if (!engine) return;
     image.ResetVectorPath();

@@ -7,13 +7,13 @@
 
 namespace meshlo {
 
-/// A menu bar: the entries of a menu side by side, each of which opens its own below. While one is open, the mouse and
-/// the arrow keys go from one to the next.
+/// A menu bar: shows the top-level items of a menu side by side, and opens their sub-menus. While a sub-menu is open,
+/// the mouse and the arrow keys switch to the neighbouring ones.
 class TNewMenu : public TQuickCustomControl {
   MESHLO_CLASS(TNewMenu, TQuickCustomControl)
  public:
-  TColor ExtraColor = 0;  // of the open entry's text
-  TNotifyEvent OnPopup;   // the menu may be brought up to date
+  TColor ExtraColor = 0;  // text colour of the item whose menu is open
+  TNotifyEvent OnPopup;   // called before a click opens a menu, to update its items
 
   using Super::Create;
   void Create(TComponent* owner) override;
@@ -23,11 +23,11 @@ class TNewMenu : public TQuickCustomControl {
   void Resize() override;
 
   TQuickPopupMenu* MirrorMenu() const { return mirrorMenu_; }
-  /// Again with the same menu after its entries changed.
+  /// Must be called again with the same menu after its top-level items have changed.
   void SetMirrorMenu(TQuickPopupMenu* value);
-  /// The entry whose menu is open; -1 for none.
+  /// Returns the index of the item whose menu is open, or -1.
   int HotIndex() const { return hotIndex_; }
-  /// Where an entry lies.
+  /// Returns the bounds of an item in the bar.
   TRect LabelRect(int index) const;
 
   void PaintBackground() override;
@@ -39,13 +39,13 @@ class TNewMenu : public TQuickCustomControl {
     TWatch<TMenuItem> Ref;
     String Caption;
     int Left = 0, Right = 0;
-    bool Line = false;  // between two groups
+    bool Line = false;  // a separator
   };
 
   void UpdateLayout();
   int LabelAt(int x, int y) const;
   bool CanOpen(int index) const;
-  /// Closes the menu that is open, and goes on with this one.
+  /// Closes the open menu, then opens the menu of this item.
   void SwitchTo(int index);
   void Step(int direction);
   void RunMenus(int index);

@@ -52,13 +52,13 @@ TQuickMenuItem* InsertQuickMenuItem(TMenuItem* parent, int index, const String& 
 
 namespace {
 
-/// Where a line's item goes.
+/// The position at which a line's item is inserted.
 struct Place {
   TMenuItem* Parent;
   int Index;
 };
 
-/// Builds the sub-menus and titles of folders below a parent that may have other items before `first_`.
+/// Builds sub-menus and titles for folders. The parent may have other items, before `first_`.
 class FolderItems {
  public:
   FolderItems(TMenuItem* parent, TMenuPathStyle style, StringView separator)
@@ -66,7 +66,8 @@ class FolderItems {
 
   int First() const { return first_; }
 
-  /// `folders` ends with a separator unless it is empty.
+  /// Creates the folders that do not exist yet, and returns the position for their next item. `folders` ends with a
+  /// separator unless it is empty.
   Place Enter(StringView folders) const {
     Place at{parent_, first_};
     bool subMenu = style_ == TMenuPathStyle::SubMenus;
@@ -77,7 +78,7 @@ class FolderItems {
       at = subMenu ? EnterSubMenu(at, name) : EnterTitle(at, name);
       if (style_ == TMenuPathStyle::TitlesAndMenus) subMenu = !subMenu;
     }
-    // Behind what is there already, under the same title.
+    // After the items that already exist under the same title.
     const int count = at.Parent->Count();
     if (style_ == TMenuPathStyle::SubMenus) return {at.Parent, count};
     while (at.Index < count && !at.Parent->Items(at.Index)->IsTitle()) ++at.Index;
@@ -87,7 +88,7 @@ class FolderItems {
  private:
   static Place EnterSubMenu(const Place& at, const String& name) {
     int index = at.Index;
-    // Sub-menus stand together, before the entries.
+    // Sub-menus come first, before the other items.
     for (; index < at.Parent->Count() && at.Parent->Items(index)->Count() > 0; ++index) {
       if (at.Parent->Items(index)->Caption() == name) return {at.Parent->Items(index), 0};
     }
@@ -113,7 +114,7 @@ class FolderItems {
   const StringView separator_;
 };
 
-/// Entries that are alone in their sub-menu take its place, in the order of the captions.
+/// Replaces each sub-menu that has a single item by this item, and puts it in the order of the captions.
 void CollapseSubMenus(TMenuItem* parent, int first) {
   std::vector<TMenuItem*> alone;
   for (int i = parent->Count() - 1; i >= first; --i) {

@@ -5,25 +5,25 @@
 
 namespace meshlo {
 
-/// A set.
+/// A set of the flags below.
 using TQuickMenuItemFlags = std::uint16_t;
-constexpr TQuickMenuItemFlags qmfNormalCaption = 1;         // "&" and a leading "-" are characters like others
-constexpr TQuickMenuItemFlags qmfStartEllipsis = 2;         // a title that is too long is cut at its start,
-constexpr TQuickMenuItemFlags qmfEndEllipsis = 4;           // at its end; neither makes the menu wider
-constexpr TQuickMenuItemFlags qmfClickIfInvisible = 8;      // its shortcut works while it is hidden
-constexpr TQuickMenuItemFlags qmfNoAnim = 0x10;             // goes at once when it is clicked
-constexpr TQuickMenuItemFlags qmfHideIfChild = 0x20;        // is shown only where the menu begins with its level
+constexpr TQuickMenuItemFlags qmfNormalCaption = 1;         // "&" and a leading "-" are ordinary characters
+constexpr TQuickMenuItemFlags qmfStartEllipsis = 2;         // titles: shortened at the start, never widen the menu
+constexpr TQuickMenuItemFlags qmfEndEllipsis = 4;           // titles: shortened at the end, never widen the menu
+constexpr TQuickMenuItemFlags qmfClickIfInvisible = 8;      // the shortcut works even while the item is hidden
+constexpr TQuickMenuItemFlags qmfNoAnim = 0x10;             // does not fade out after a click
+constexpr TQuickMenuItemFlags qmfHideIfChild = 0x20;        // hidden when its menu opens as a sub-menu
 constexpr TQuickMenuItemFlags qmfDraggable = 0x40;          // can be dragged out of the menu
 constexpr TQuickMenuItemFlags qmfNoClick = 0x80;            // the Return key does not choose it
-constexpr TQuickMenuItemFlags qmfNoClose = 0x100;           // the right button clicks it without closing the menu
-constexpr TQuickMenuItemFlags qmfCloseOnAutoCheck = 0x200;  // unlike other items with AutoCheck, which do the same
+constexpr TQuickMenuItemFlags qmfNoClose = 0x100;           // a right click chooses it and leaves the menu open
+constexpr TQuickMenuItemFlags qmfCloseOnAutoCheck = 0x200;  // a right click closes the menu in spite of AutoCheck
 
 enum class TSeparatorKind : std::uint8_t { None, Line, Title };
-/// "-" is a line, "-" with more text a title.
+/// Returns the kind for a caption: "-" is a line, "-" followed by text a title.
 TSeparatorKind CaptionSeparatorKind(StringView caption);
 
-/// An entry of a self-drawn menu. ImageIndex holds two characters of the glyph font, NoMenuGlyph for none: the low half
-/// stands in the gutter, the high half before the caption.
+/// An item of a self-drawn menu. ImageIndex holds two characters of the glyph font: the low half is drawn in the gutter
+/// left of the caption, the high half directly before the caption. NoMenuGlyph stands for no glyph.
 class TQuickMenuItem : public TMenuItem {
   MESHLO_CLASS(TQuickMenuItem, TMenuItem)
  public:
@@ -36,7 +36,7 @@ class TQuickMenuItem : public TMenuItem {
   bool IsTitle() const override;
   bool IsEffectivelyVisible() const override;
 
-  // Nothing native is made for it
+  // Self-drawn items have no native counterpart.
   BridgeHandle GetHandle() override { return nullptr; }
   void RebuildHandle() override {}
   void VerifyGroupIndex(int, std::uint8_t) override {}
@@ -48,30 +48,30 @@ inline char16_t CaptionGlyph(const TMenuItem* item) { return static_cast<char16_
 
 TQuickMenuItemFlags GetQuickMenuItemFlags(const TMenuItem* item);
 TSeparatorKind GetSeparatorKind(const TMenuItem* item);
-/// It can be chosen, or its sub-menu opened.
+/// Returns whether the item can be chosen or its sub-menu opened.
 bool IsSelectableItem(const TMenuItem* item);
 
-/// A new item of the parent; a negative index appends it.
+/// Creates an item and inserts it into the parent. A negative index appends it.
 TQuickMenuItem* InsertQuickMenuItem(TMenuItem* parent, int index, const String& caption, const TNotifyEvent& onClick);
 
-/// What AddQuickMenuItemsFromStrings makes of the folders in "Drums/Room/Large".
+/// How AddQuickMenuItemsFromStrings shows the folders of a line such as "Drums/Room/Large".
 enum class TMenuPathStyle {
-  SubMenus,        // a sub-menu each
-  TitlesAndMenus,  // a title, below it a sub-menu, and so on
+  SubMenus,        // one for each folder
+  TitlesAndMenus,  // a title, a sub-menu below it, and so on
   Titles
 };
-/// A set.
+/// A set of the flags below.
 using TMenuStringOptions = std::uint8_t;
-constexpr TMenuStringOptions msTagFromObject = 1;  // the base tag plus the line's number object, not its index
+constexpr TMenuStringOptions msTagFromObject = 1;  // adds the line's object, a number, to the tag instead of the index
 constexpr TMenuStringOptions msSeparators = 2;     // lines that begin with "-" are separators
 constexpr TMenuStringOptions msNoExtension = 4;
-constexpr TMenuStringOptions msNoClose = 8;      // the items have qmfNoClose
-constexpr TMenuStringOptions msCollapse = 0x10;  // no sub-menus with a single entry
+constexpr TMenuStringOptions msNoClose = 8;      // sets qmfNoClose on the items
+constexpr TMenuStringOptions msCollapse = 0x10;  // replaces a sub-menu with a single item by that item
 
 using TMenuItemAddedEvent = Event<void(TQuickMenuItem* item, const String& line)>;
 
-/// One item for each line, at the end of the parent. "default", in any case, is the one that stands out. Without a
-/// separator the lines have no folders.
+/// Appends an item to the parent for each line. The tag of an item is `tag` plus the index of its line. A line named
+/// "default", in upper or lower case, becomes the default item. With an empty separator, lines have no folders.
 void AddQuickMenuItemsFromStrings(TMenuItem* parent, const TStringList& lines, TMenuPathStyle style, std::int64_t tag,
                                   const TNotifyEvent& onClick, const TMenuItemAddedEvent& onItemAdded = {},
                                   TMenuStringOptions options = 0, StringView separator = u"/");

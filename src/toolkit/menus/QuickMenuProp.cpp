@@ -47,7 +47,7 @@ void TQuickMenuProp::ApplyDisplayScale() {
 }
 
 void TQuickMenuProp::SetScale(float value) {
-  constexpr float smallest = 9.f / 11;  // texts of 9 pixels
+  constexpr float smallest = 9.f / 11;  // text of 9 pixels
   Scale = std::max(value, smallest);
   const float f = std::max(Scale, 1.f);
   const float text = Scale * 11;
@@ -56,7 +56,7 @@ void TQuickMenuProp::SetScale(float value) {
   Font(mfShortCut).SetHeight(std::max(std::min(text, 14.f), text * 0.8f));
   Font(mfTitle).SetHeight(Scale * 9);
   Font(mfGlyph).SetHeight(f * 16);
-  Font(mfSmallGlyph).SetHeight(f * 12);  // the icons fill three quarters of it
+  Font(mfSmallGlyph).SetHeight(f * 12);  // the icons fill three quarters of this height
   GutterWidth = ArrowWidth = RoundToInt(f * 16);
   RowHeight = Font(mfItem).RowHeight(1.25f);
   SeparatorRowHeight = Font(mfTitle).RowHeight(1.25f);
@@ -76,12 +76,12 @@ void TQuickMenuProp::SetScale(float value) {
 
 namespace {
 
-/// Brighter than its ground, or darker than a bright one.
+/// Returns a readable text colour: brighter than a dark background, darker than a bright one.
 TColor32 TextOn(TColor32 ground, int contrast) {
   return ReadableOn(ground, ColorAddBrightness(ground, ColorLuma(ground) < 128 ? contrast : -contrast));
 }
 
-/// Much fainter than other texts, yet there to be read.
+/// Returns a text colour that is much fainter than that of other texts, but still readable.
 TColor32 DisabledOn(TColor32 ground, TColor32 color) { return ReadableOn(ground, color, 2.5); }
 
 }  // namespace

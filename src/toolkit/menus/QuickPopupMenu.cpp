@@ -21,7 +21,7 @@ namespace {
 
 TControl* menuOwner = nullptr;
 
-/// For people who read what they point at in the status display.
+/// Copies captions to empty hints, so that the status display shows the item under the mouse.
 void CaptionsToHints(TMenuItem* parent) {
   for (int i = 0; i < parent->Count(); ++i) {
     TMenuItem* item = parent->Items(i);
@@ -81,8 +81,8 @@ bool TQuickPopupMenu::IsShortCut(TWMKey& message) {
   return result;
 }
 
-// --- The time while the menu is open. Every handler may free the menu, which takes its windows from it. A
-// TControlWatch keeps a window itself until it is no longer needed.
+// --- While the menu is open. Any handler may free the menu. This detaches the windows, whose Menu() is then nullptr. A
+// TControlWatch delays the deletion of a window until the function no longer needs it.
 
 void TQuickPopupMenu::PopupEx(int x, int y, TComponent* component, TMenuItem* item) {
   if (!windows_.empty()) return;
@@ -120,18 +120,19 @@ void TQuickPopupMenu::Run(TPoint point) {
   lastPoint_.reset();
   dragStart_.reset();
   typed_.clear();
-  PostChosen();  // when the menu opens again before the loop of the last time has ended
+  PostChosen();  // if the menu opens again before its previous loop has ended
   TQuickPopupMenuWindow* window = OpenWindow(rootItem_, nullptr);
   if (!window) return;
   window->PlaceAt(point, rootItem_ == Items() ? Alignment : paLeft);
   ShowWindow(window);
-  // The release of the press that opened the menu chooses an entry only when the mouse was moved there.
+  // The press that opened the menu usually must not choose an item when it is released. After a left press it may, if
+  // the menu has opened beside the pointer: the user has then moved to the item.
   ignoreMouseUp_ = IsKeyDown(VK_RBUTTON) || (IsKeyDown(VK_LBUTTON) && WindowAt(GetCursorPos()));
   SelectInitially(window);
   RunUntilClosed();
 }
 
-/// Lets the application fill the menu; false when it does not open.
+/// Lets the application fill the menu. Returns false if the menu must not open.
 bool TQuickPopupMenu::PrepareRoot(TMenuItem* item) {
   const TWatch alive(this);
   const TWatch root(item);
@@ -174,7 +175,8 @@ void TQuickPopupMenu::PostChosen() {
               reinterpret_cast<std::int64_t>(std::exchange(chosen_, nullptr)));
 }
 
-/// What the menu was opened for went away or moved with its window, or the user went to another one.
+/// Returns whether the menu must close: the application or the component's form became inactive, the form moved, or the
+/// component, a menu window or the shown item was hidden or freed.
 bool TQuickPopupMenu::MustClose() {
   if (applicationWasActive_ && !IsApplicationActive()) return true;
   if (!windows_.front()->ParentItem() || !windows_.back()->Visible()) return true;
@@ -192,7 +194,7 @@ bool TQuickPopupMenu::MustClose() {
 
 // --- Windows
 
-/// False when the item has no entries to show.
+/// Updates which sub-items are visible. Returns whether there are any.
 bool TQuickPopupMenu::PrepareItems(TMenuItem* item, int level) {
   for (int i = 0; i < item->Count(); ++i) {
     TMenuItem* entry = item->Items(i);
@@ -265,7 +267,7 @@ void TQuickPopupMenu::PlaceSubMenu(TQuickPopupMenuWindow* window, TQuickPopupMen
                            bounds.Right - prop.BorderWidth, bounds.Bottom - prop.BorderWidth});
   };
   if (place()) return;
-  // No room on this side: it goes to the other one, and so do the levels above it.
+  // There is no room on this side. Use the other side, also for deeper levels.
   prop.OpenLeft = !prop.OpenLeft;
   place();
 }
@@ -280,7 +282,7 @@ void TQuickPopupMenu::CloseWindow(TQuickPopupMenuWindow* window) {
     const TControlWatch kept(top);
     bool closed = false;
     {
-      const AtExit told([&] {
+      const AtExit dismiss([&] {
         if (!top->Menu()) return;
         windows_.pop_back();
         top->Dismiss();
@@ -288,9 +290,9 @@ void TQuickPopupMenu::CloseWindow(TQuickPopupMenuWindow* window) {
       });
       OnCloseWindow(this, top);
     }
-    if (!closed) return;  // the handler has closed it, and whatever else had to be
+    if (!closed) return;  // the handler has closed the windows itself
   }
-  if (waitingWindow_ && std::ranges::find(windows_, waitingWindow_) == windows_.end()) StopSubMenuTimer();
+  if (timerWindow_ && std::ranges::find(windows_, timerWindow_) == windows_.end()) StopSubMenuTimer();
   if (!windows_.empty()) {
     windows_.back()->OpenIndex = -1;
     SetCaptureControl(windows_.back());
@@ -309,8 +311,9 @@ void TQuickPopupMenu::CloseWindowsAbove(const TQuickPopupMenuWindow* window) {
 void TQuickPopupMenu::SetHotWindow(TQuickPopupMenuWindow* window) {
   if (hotWindow_ == window) return;
   hotWindow_ = window;
-  if (waitingWindow_ != window) StopSubMenuTimer();
-  // On the way to this window the mouse may have passed over other entries.
+  if (timerWindow_ != window) StopSubMenuTimer();
+  // On its way to this window, the mouse may have selected other items of the parent menus. Select those with open
+  // sub-menus again.
   const TControlWatch kept(window);
   for (std::size_t i = 0; window->Menu() && windows_[i] != window; ++i) {
     if (windows_[i]->OpenIndex >= 0) windows_[i]->SelectIndex(windows_[i]->OpenIndex, false);
@@ -350,7 +353,7 @@ void TQuickPopupMenu::ItemAction(TQuickPopupMenuWindow* window, int index, TMenu
     }
     return;
   }
-  if (click == TMenuClick::Double) return;  // its first click has chosen it
+  if (click == TMenuClick::Double) return;  // the first click has already chosen the item
   const bool stays = (info.Flags & qmfNoClose) || (item->AutoCheck && !(info.Flags & qmfCloseOnAutoCheck));
   if (click == TMenuClick::KeepOpen && stays) return ClickAndStay(window, index);
   if (!(info.Flags & qmfNoAnim) && !Dragging) FadeMenuItem(*window, index);
@@ -406,7 +409,7 @@ TDragResult TQuickPopupMenu::DoDragDrop(TDropFileSource& source) {
   }
 }
 
-// --- Sub-menus open when the mouse rests
+// --- Opening sub-menus when the mouse rests on an item
 
 void TQuickPopupMenu::StartSubMenuTimer(TQuickPopupMenuWindow* window, int index) {
   constexpr int openDelay = 300, closeDelay = 450;
@@ -415,20 +418,20 @@ void TQuickPopupMenu::StartSubMenuTimer(TQuickPopupMenuWindow* window, int index
     subMenuTimer_ = New<TQuickTimer>(this);
     subMenuTimer_->SetOnTimer(On<&TQuickPopupMenu::SubMenuTimerTick>(this));
   }
-  waitingWindow_ = window;
-  waitingIndex_ = index;
+  timerWindow_ = window;
+  timerIndex_ = index;
   subMenuTimer_->SetInterval(info.OpensMenu() ? openDelay : closeDelay);
   subMenuTimer_->SetEnabled(true);
 }
 
 void TQuickPopupMenu::StopSubMenuTimer() {
-  waitingWindow_ = nullptr;
+  timerWindow_ = nullptr;
   if (subMenuTimer_) subMenuTimer_->SetEnabled(false);
 }
 
 void TQuickPopupMenu::SubMenuTimerTick(TObject*) {
-  TQuickPopupMenuWindow* window = waitingWindow_;
-  const int index = waitingIndex_;
+  TQuickPopupMenuWindow* window = timerWindow_;
+  const int index = timerIndex_;
   StopSubMenuTimer();
   if (!window || index != window->SelectedIndex()) return;
   const TMenuInfo& info = window->Entry(index);

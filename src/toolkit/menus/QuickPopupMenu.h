@@ -9,19 +9,19 @@
 
 namespace meshlo {
 
-/// A set.
+/// A set of the flags below.
 using TQuickPopupOptions = std::uint8_t;
-constexpr TQuickPopupOptions poHideGutter = 1;           // no room for checks where there are none
-constexpr TQuickPopupOptions poHideSubArrows = 2;        // nor for the arrows of sub-menus
-constexpr TQuickPopupOptions poMultiAlphaBlend = 4;      // levels behind the one under the mouse fade
-constexpr TQuickPopupOptions poSingleColumn = 8;         // shows one column, which scrolls to the others
-constexpr TQuickPopupOptions poScrollOnMouseWheel = 16;  // the wheel scrolls, or walks through the entries
-constexpr TQuickPopupOptions poClickAnyOutside = 32;     // gestures outside of the menu close it; else nobody gets them
+constexpr TQuickPopupOptions poHideGutter = 1;           // no space for check marks if the menu has none
+constexpr TQuickPopupOptions poHideSubArrows = 2;        // no space for sub-menu arrows if the menu has none
+constexpr TQuickPopupOptions poMultiAlphaBlend = 4;      // parent menus of the one in use are more translucent
+constexpr TQuickPopupOptions poSingleColumn = 8;         // shows one column at a time and scrolls to the others
+constexpr TQuickPopupOptions poScrollOnMouseWheel = 16;  // the wheel scrolls the menu or moves the selection
+constexpr TQuickPopupOptions poClickAnyOutside = 32;     // gestures outside close the menu instead of being ignored
 
 enum class TMenuClick {
   Normal,
-  KeepOpen,  // with the right button: items that can leave the menu open
-  Double,    // chooses the default entry of the sub-menu
+  KeepOpen,  // right button: the menu stays open if the item allows it
+  Double,    // chooses the default item of the sub-menu
 };
 
 enum TBeforeIsShortcutResult : std::uint8_t { bsrIsNotShortcut, bsrIsShortcut, bsrStopCheckingForShortcut };
@@ -29,17 +29,17 @@ enum TBeforeIsShortcutResult : std::uint8_t { bsrIsNotShortcut, bsrIsShortcut, b
 using TQuickMenuWindowEvent = Event<void(TObject* sender, TQuickPopupMenuWindow* window)>;
 using TQuickMenuItemEvent = Event<void(TObject* sender, TMenuItem* item)>;
 
-/// A popup menu in windows of the toolkit, one for each level that is open. One such menu is open at a time in the
-/// whole program. The chosen item is clicked after the menu has closed.
+/// A self-drawn popup menu with one window for each open level. Only one such menu can be open: opening another closes
+/// it. The chosen item is clicked after the menu has closed.
 class TQuickPopupMenu : public TPopupMenu {
   MESHLO_CLASS(TQuickPopupMenu, TPopupMenu)
  public:
-  int ColumnWidth = 0;  // at least, with poSingleColumn
+  int ColumnWidth = 0;  // minimum for the first level with poSingleColumn
   TPopupAlign PopupAlign = Popup_Normal;
-  TQuickMenuWindowEvent OnOpenWindow;  // its look may be changed
+  TQuickMenuWindowEvent OnOpenWindow;  // may change the look, `window->Prop`
   TQuickMenuWindowEvent OnCloseWindow;
   TNotifyEvent OnCloseMenu;
-  TQuickMenuItemEvent OnSelectItem;  // nullptr when the menu closes
+  TQuickMenuItemEvent OnSelectItem;  // `item` is nullptr when the menu closes
   Event<void(TObject* sender, TWMKey& message, TBeforeIsShortcutResult& result)> OnBeforeIsShortCut;
   Event<void(TObject* sender, TWMKey& message, bool& result)> OnIsShortCut;
 
@@ -48,39 +48,40 @@ class TQuickPopupMenu : public TPopupMenu {
   TQuickPopupOptions Options() const { return options_; }
   void SetOptions(TQuickPopupOptions value);
 
-  /// These return when the menu has closed. Nothing happens while this menu is open.
+  /// Opens the menu and returns when it has closed. Does nothing if this menu is already open.
   void Popup(int x, int y) override { PopupEx(x, y, nullptr, nullptr); }
-  /// For a control, if given, and with the entries of one item in place of all.
+  /// Like Popup. `component` is the control that the menu belongs to, or nullptr. If `item` is given, the menu shows
+  /// only its sub-items.
   void PopupEx(int x, int y, TComponent* component, TMenuItem* item);
   void DoPopup(TObject* sender) override;
   bool IsShortCut(TWMKey& message) override;
 
-  // Dragging an item out of the menu clicks it with Dragging set; its handler then starts the drag.
+  // An item that is dragged out of the menu is clicked with Dragging set. Its OnClick handler then starts the drag.
   bool Dragging = false;
-  Owned<TDIBmp> DragImage;  // of the item
-  TPoint DragHotSpot;       // the pointer in it
+  Owned<TDIBmp> DragImage;  // the item as shown in the menu
+  TPoint DragHotSpot;       // position of the pointer in DragImage
   TDragResult DoDragDrop(TDropFileSource& source);
 
   // The open menu
-  /// Whose entries the first window shows; nullptr while the menu is closed.
+  /// Returns the item whose sub-items the first window shows, or nullptr while the menu is closed.
   TMenuItem* RootItem() const { return rootItem_; }
   const std::vector<TQuickPopupMenuWindow*>& Windows() const { return windows_; }
-  /// With all above it; without a window the whole menu.
+  /// Closes the window and all deeper levels. nullptr closes the whole menu.
   void CloseWindow(TQuickPopupMenuWindow* window);
   void CloseWindowsAbove(const TQuickPopupMenuWindow* window);
   void SetHotWindow(TQuickPopupMenuWindow* window);
-  /// Chooses an entry or opens its sub-menu.
+  /// Chooses an item or opens its sub-menu.
   void ItemAction(TQuickPopupMenuWindow* window, int index, TMenuClick click = TMenuClick::Normal);
 
-  // Input. Whichever window gets the mouse passes it on; points are those of the screen.
+  // Input. Menu windows pass all their mouse events on to these functions. Points are in screen coordinates.
   void MenuMouseMove(TPoint point);
   void MenuMouseDown(TMouseButton button, TPoint point);
   void MenuMouseUp(TMouseButton button, TPoint point);
   void MenuDoubleClick();
   void MenuMouseWheel(int delta);
-  /// True when the menu has a use for the key.
+  /// Returns whether the menu has used the key.
   bool HandleKey(TWMKey& message);
-  /// A command of the host's navigation controls; false when it means nothing to menus.
+  /// Handles a command of the host's navigation controls. Returns false for commands that have no meaning in menus.
   bool HandleNavigation(int code, int amount);
 
  protected:
@@ -90,7 +91,7 @@ class TQuickPopupMenu : public TPopupMenu {
   // Windows
   bool PrepareRoot(TMenuItem* item);
   bool PrepareItems(TMenuItem* item, int level);
-  /// nullptr when there is nothing to show.
+  /// Returns nullptr if there is nothing to show.
   TQuickPopupMenuWindow* OpenWindow(TMenuItem* item, const TQuickPopupMenuWindow* parent);
   void ShowWindow(TQuickPopupMenuWindow* window);
   void OpenSubMenu(TQuickPopupMenuWindow* window, int index);
@@ -121,43 +122,45 @@ class TQuickPopupMenu : public TPopupMenu {
   int NextColumnIndex(const TQuickPopupMenuWindow* window, int direction) const;
   bool TypeAhead(const String& name, int key);
 
-  std::vector<TQuickPopupMenuWindow*> windows_;  // borrowed; the first one at the bottom
-  TQuickPopupMenuWindow* hotWindow_ = nullptr;   // that the mouse or a key was in last
+  std::vector<TQuickPopupMenuWindow*> windows_;  // borrowed; the first level comes first
+  TQuickPopupMenuWindow* hotWindow_ = nullptr;   // last used with the mouse or a key
   TWatch<TMenuItem> rootItem_;
-  TQuickTimer* subMenuTimer_ = nullptr;             // owned
-  TQuickPopupMenuWindow* waitingWindow_ = nullptr;  // what the timer waits for
-  int waitingIndex_ = -1;
+  TQuickTimer* subMenuTimer_ = nullptr;           // owned
+  TQuickPopupMenuWindow* timerWindow_ = nullptr;  // the item that the timer was started for
+  int timerIndex_ = -1;
   std::uint16_t chosenCommand_ = 0;
-  const TMenuItem* chosen_ = nullptr;  // only compared
+  const TMenuItem* chosen_ = nullptr;  // only compared, because the item may have been freed
   TQuickPopupOptions options_ = poMultiAlphaBlend | poScrollOnMouseWheel;
 
-  bool ignoreMouseUp_ = false;  // it is the end of the press that opened the menu
-  // When the menu opened
+  bool ignoreMouseUp_ = false;  // the next release belongs to the press that opened the menu
+  // State when the menu opened
   bool hadComponent_ = false;
   bool applicationWasActive_ = false;
-  // Of the window with the component, as it was last seen
+  // Last known state of the form with the popup component
   bool formWasActive_ = false;
   std::optional<TPoint> windowOrigin_;
 
   std::optional<TPoint> lastPoint_, dragStart_;
 
-  // A name that is being typed
-  String typed_;                // its letters and digits
-  double lastTyped_ = 0;        // when, in seconds
-  std::size_t typedLevel_ = 0;  // of the window that it was looked for in
+  // Search for an item by typing its name
+  String typed_;                // letters and digits so far
+  double lastTyped_ = 0;        // time of the last character, in seconds
+  std::size_t typedLevel_ = 0;  // level of the window with the last match
 };
 
-/// The self-drawn menu of this library that is open; nullptr for none.
+/// The open self-drawn menu of this library, or nullptr.
 extern TQuickPopupMenu* ActiveQuickMenu;
 inline bool IsQuickMenuActive() { return ActiveQuickMenu != nullptr; }
-/// False when none was open.
+/// Returns whether a menu was open.
 bool CloseActiveQuickMenu();
-/// Only one with poClickAnyOutside.
+/// Closes the open menu only if it has poClickAnyOutside. Returns whether it was closed.
 bool CloseActiveQuickMenuOnOutsideClick();
-/// For the host's navigation controls. False when no menu is open or the code means nothing to it.
+/// Passes a command of the host's navigation controls to the open menu. Returns false if no menu is open or the command
+/// has no meaning in menus.
 bool QuickMenuNavigate(int code, int amount);
 
-/// The menu bar whose menu opens next. It gets the mouse that is over it and the arrow keys that leave the menu.
+/// The menu bar whose menus are open, or nullptr. The open menu passes on mouse moves over the bar, and the left and
+/// right arrow keys at its edges.
 TControl* GetQuickMenuOwner();
 void SetQuickMenuOwner(TControl* control);
 

@@ -4,33 +4,33 @@
 #include "toolkit/menus/QuickPopupMenu.h"
 #include "window/WindowApi.h"
 
-// What mouse and keys do in an open menu.
+// Mouse and keyboard input of an open menu.
 
 namespace meshlo {
 namespace {
 
-constexpr std::int64_t AltHeld = 1 << 29;  // in the data of a key message
-constexpr double TypingPause = 1;          // seconds that end a name
+constexpr std::int64_t AltHeld = 1 << 29;  // a bit in LParam of a key message
+constexpr double TypingPause = 1;          // seconds after which typing begins a new name
 
 int KeyToMenuChar(int key) {
   if (key >= VK_NUMPAD0 && key <= VK_NUMPAD9) return key - VK_NUMPAD0 + '0';
   return (key >= '0' && key <= '9') || (key >= 'A' && key <= 'Z') ? key : 0;
 }
 
-/// Blanks and signs in a name may be typed or left out.
-bool IsSign(int key) {
-  constexpr int noLetter = 255;
-  return key == VK_SPACE || key == noLetter;
+/// Returns whether the key is a space or punctuation, which may be typed or left out.
+bool IsSpaceOrPunctuation(int key) {
+  constexpr int otherKey = 255;
+  return key == VK_SPACE || key == otherKey;
 }
 
-/// What has to be typed of an entry's caption.
+/// Returns the part of the caption that has to be typed: letters and digits in upper case.
 String NameToType(const TMenuInfo& info) {
   String name = info.Selectable() ? UpperCase(info.Item()->Caption()) : String();
   std::erase_if(name, [](char16_t c) { return KeyToMenuChar(c) != c; });
   return name;
 }
 
-/// The entry of this name, else the first whose name begins so; -1 for none.
+/// Returns the item with this name, otherwise the first one whose name begins with it, otherwise -1.
 int FindTyped(const TQuickPopupMenuWindow& window, const String& typed) {
   const auto& infos = window.Infos();
   auto found = std::ranges::find(infos, typed, NameToType);
@@ -41,23 +41,24 @@ int FindTyped(const TQuickPopupMenuWindow& window, const String& typed) {
   return found == infos.end() ? -1 : static_cast<int>(found - infos.begin());
 }
 
-/// The next entry with this letter, -1 for none. One that is alone with its mark is chosen at once, and one that is
-/// alone opens its sub-menu.
+/// Returns the next item with this hotkey, otherwise the next one without a hotkey whose name begins with the letter,
+/// otherwise -1. The second value tells whether to open or choose the item immediately: if no other item matches, and
+/// the item was found by its hotkey or has a sub-menu.
 std::pair<int, bool> FindLetter(const TQuickPopupMenuWindow& window, char16_t letter) {
   const int selected = window.SelectedIndex(), count = static_cast<int>(window.Infos().size());
-  const auto mark = [](const TMenuInfo& info) {
+  const auto hotkey = [](const TMenuInfo& info) {
     return info.Flags & qmfNormalCaption ? char16_t{0} : ToUpper(GetHotkey(info.Item()->Caption()));
   };
-  for (const bool byMark : {true, false}) {
+  for (const bool byHotkey : {true, false}) {
     int found = -1, matches = 0;
     for (int step = 1; step <= count; ++step) {
       const int index = (selected + step + count) % count;
       const TMenuInfo& info = window.Entry(index);
       if (!info.Selectable()) continue;
-      if (byMark ? mark(info) != letter : mark(info) || !NameToType(info).starts_with(letter)) continue;
+      if (byHotkey ? hotkey(info) != letter : hotkey(info) || !NameToType(info).starts_with(letter)) continue;
       if (matches++ == 0) found = index;
     }
-    if (found >= 0) return {found, matches == 1 && (byMark || window.Entry(found).OpensMenu())};
+    if (found >= 0) return {found, matches == 1 && (byHotkey || window.Entry(found).OpensMenu())};
   }
   return {-1, false};
 }
@@ -65,7 +66,7 @@ std::pair<int, bool> FindLetter(const TQuickPopupMenuWindow& window, char16_t le
 }  // namespace
 
 void TQuickPopupMenu::MenuMouseMove(TPoint point) {
-  // A window that comes under the resting pointer gets a move as well.
+  // A window that opens under the resting pointer also gets a move, which must not select anything.
   if (windows_.empty() || lastPoint_ == point) return;
   lastPoint_ = point;
   if (DragOut(point)) return;
@@ -122,7 +123,7 @@ void TQuickPopupMenu::MenuMouseWheel(int delta) {
   if (window->ScrollByWheel(delta)) return;
   StepSelection(window, window->SelectedIndex(), delta < 0 ? 1 : -1);
   if (!window->Menu() || window->SelectedIndex() < 0) return;
-  // The pointer goes with the selection, so that the next small move does not take it back.
+  // Move the pointer to the selected item. Otherwise the next small movement would select the previous one again.
   const TRect rect = window->ItemRectOnScreen(window->SelectedIndex());
   const int x = GetCursorPos().X;
   const bool inside = x >= rect.Left + 4 && x < rect.Right - 5;
@@ -148,7 +149,7 @@ bool TQuickPopupMenu::HandleKey(TWMKey& message) {
   constexpr int F3 = 114, page = 8;
   TQuickPopupMenuWindow* top = windows_.back();
   const int selected = top->SelectedIndex();
-  const String name = std::exchange(typed_, {});  // other keys end it
+  const String name = std::exchange(typed_, {});  // any other key ends the name
   switch (key) {
     case VK_RETURN:
       if (selected < 0 || (top->Entry(selected).Flags & qmfNoClick)) return true;
@@ -187,7 +188,7 @@ bool TQuickPopupMenu::HandleKey(TWMKey& message) {
   }
 }
 
-/// As a click, but a sub-menu opens with its first entry selected.
+/// Works like a click, but also selects the first item of a sub-menu that opens without a selection.
 void TQuickPopupMenu::OpenByKey(TQuickPopupMenuWindow* window, int index) {
   const TWatch alive(this);
   const std::size_t levels = windows_.size();
@@ -200,7 +201,7 @@ void TQuickPopupMenu::OpenByKey(TQuickPopupMenuWindow* window, int index) {
 void TQuickPopupMenu::StepSelection(TQuickPopupMenuWindow* window, int from, int direction, int count) {
   const int entries = static_cast<int>(window->Infos().size());
   if (std::ranges::none_of(window->Infos(), &TMenuInfo::Selectable)) return;
-  if (from < 0 && direction < 0) from = 0;  // without a selection from either end
+  if (from < 0 && direction < 0) from = 0;  // without a selection, go up to the last item
   for (; count > 0; --count) {
     do from = (from + direction + entries) % entries;
     while (!window->Entry(from).Selectable());
@@ -208,7 +209,7 @@ void TQuickPopupMenu::StepSelection(TQuickPopupMenuWindow* window, int from, int
   window->SelectIndex(from);
 }
 
-/// The entry at the same height in the column beside; -1 for none.
+/// Returns the item at the same height in the neighbouring column, or -1.
 int TQuickPopupMenu::NextColumnIndex(const TQuickPopupMenuWindow* window, int direction) const {
   if (window->SelectedIndex() < 0) return -1;
   const auto& infos = window->Infos();
@@ -242,7 +243,8 @@ void TQuickPopupMenu::MoveRight(TQuickPopupMenuWindow* window, const TWMKey& mes
   MoveToColumn(window, 1, atEdge, message);
 }
 
-/// At the edge the menu bar goes on to its next menu.
+/// Selects an item in the neighbouring column. At the edge of a menu that belongs to a menu bar, the bar opens its next
+/// menu instead.
 void TQuickPopupMenu::MoveToColumn(TQuickPopupMenuWindow* window, int direction, bool atEdge, const TWMKey& message) {
   TControl* owner = GetQuickMenuOwner();
   if (atEdge && owner) {
@@ -252,18 +254,18 @@ void TQuickPopupMenu::MoveToColumn(TQuickPopupMenuWindow* window, int direction,
   if (const int index = NextColumnIndex(window, direction); index >= 0) window->SelectIndex(index);
 }
 
-/// `name`: what was typed just before.
+/// `name` is what has been typed before this key.
 bool TQuickPopupMenu::TypeAhead(const String& name, int key) {
   const auto letter = static_cast<char16_t>(KeyToMenuChar(key));
-  if (!letter && (name.empty() || !IsSign(key))) return false;
+  if (!letter && (name.empty() || !IsSpaceOrPunctuation(key))) return false;
   lastTyped_ = GetPerformanceSeconds();
   typed_ = letter ? name + letter : name;
   if (!letter) return true;
   const std::size_t top = windows_.size() - 1;
   const bool isLetter = typed_.find_first_not_of(letter) == String::npos;
   if (isLetter) typedLevel_ = top;
-  // A sub-menu that the first letter or the resting mouse has opened need not have the name. One letter alone leaves
-  // none that was entered.
+  // Search the parent menus, too: the first letter or the resting mouse may have opened a sub-menu that does not
+  // contain the name. A single letter, even if repeated, stays in a sub-menu that has a selection.
   const bool stays = isLetter && windows_.back()->SelectedIndex() >= 0;
   for (std::size_t level = top + 1; level-- > (stays ? top : 0);) {
     TQuickPopupMenuWindow* const window = windows_[level];
@@ -278,7 +280,7 @@ bool TQuickPopupMenu::TypeAhead(const String& name, int key) {
   }
   if (isLetter) return false;
   if (typedLevel_ < top && TypeAhead({}, key)) return true;
-  windows_.back()->SelectIndex(-1);  // or Return would choose something else
+  windows_.back()->SelectIndex(-1);  // otherwise Return would choose an item that does not match
   return true;
 }
 
@@ -314,8 +316,8 @@ bool TQuickPopupMenu::HandleNavigation(int code, int amount) {
     default:
       return false;
   }
-  const bool turned = code < 10;  // a wheel goes both ways, a button counts when it is pressed
-  if (key == 0 || (!turned && amount <= 0)) return true;
+  const bool isWheel = code < 10;  // a wheel turns both ways, a button only counts when pressed
+  if (key == 0 || (!isWheel && amount <= 0)) return true;
   TWMKey message{WM_KEYDOWN, 0, static_cast<std::uint64_t>(key), 0, 0};
   HandleKey(message);
   return true;

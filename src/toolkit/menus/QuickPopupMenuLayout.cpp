@@ -5,7 +5,7 @@
 #include "toolkit/menus/QuickPopupMenu.h"
 #include "window/Screen.h"
 
-// How a menu window measures its entries, breaks them into columns and finds its place on the screen.
+// Layout of a menu window: measures the items, breaks them into columns and places the window on the screen.
 
 namespace meshlo {
 
@@ -46,10 +46,10 @@ void TQuickPopupMenuWindow::ReadItems() {
 
 void TQuickPopupMenuWindow::UpdateItems() {
   const TMenuItem* parent = ParentItem();
-  if (!parent) return;  // the menu is about to close it
+  if (!parent) return;  // the menu is about to close this window
   bool same = parent->Count() == static_cast<int>(infos_.size());
   for (int i = 0; same && i < parent->Count(); ++i) {
-    TMenuInfo& info = EntryToChange(i);
+    TMenuInfo& info = MutableEntry(i);
     same = info.Item() == parent->Items(i) && info.Item()->Visible() == !info.Bounds.Empty();
     info.IsChoice = same && IsSelectableItem(info.Item());
   }
@@ -58,7 +58,7 @@ void TQuickPopupMenuWindow::UpdateItems() {
     if (!menu_) return;
     const TRect before = BoundsRect();
     ArrangeItems();
-    // The edges from which it opened stay.
+    // Keep the edges in place from which the menu opened.
     const bool opensLeft = level_ > 0 ? Prop.OpenLeft : menu_->PopupAlign == Popup_Left;
     const bool opensUp = level_ == 0 && menu_->PopupAlign == Popup_Top;
     MoveTo({opensLeft ? before.Right - Width() : before.Left, opensUp ? before.Bottom - Height() : before.Top});
@@ -94,7 +94,7 @@ TRect TQuickPopupMenuWindow::FindWorkArea() const {
   TRect area = monitor ? monitor->WorkAreaRect() : Screen->WorkAreaRect();
   area = {area.Left + DesktopMargins.Left, area.Top + DesktopMargins.Top, area.Right - DesktopMargins.Right,
           area.Bottom - DesktopMargins.Bottom};
-  // A menu bar stays free.
+  // Keep the menu bar uncovered.
   if (const TControl* bar = GetQuickMenuOwner()) {
     (menu_->PopupAlign == Popup_Top ? area.Bottom : area.Top) +=
         menu_->PopupAlign == Popup_Top ? -bar->Height() : bar->Height();
@@ -102,7 +102,7 @@ TRect TQuickPopupMenuWindow::FindWorkArea() const {
   return area;
 }
 
-int TQuickPopupMenuWindow::BreakIntoColumns(int mostHeight) {
+int TQuickPopupMenuWindow::BreakIntoColumns(int maxHeight) {
   const int padding = Prop.Padding.Top + Prop.Padding.Bottom;
   Prop.ImageWidth = 0;
   columns_.assign(1, {});
@@ -112,7 +112,7 @@ int TQuickPopupMenuWindow::BreakIntoColumns(int mostHeight) {
     info.Column = ColumnCount() - 1;
     if (!item->Visible()) continue;
     const TPoint size = MeasureItem(info);
-    const bool full = height + size.Y > mostHeight;
+    const bool full = height + size.Y > maxHeight;
     if ((full || item->Break() != mbNone) && height > padding) {
       const int band = item->Break() == mbBreak ? Prop.BorderWidth : Prop.ColumnGap;
       columns_.back().Gap = Prop.Padding.Right + band + Prop.Padding.Left;
@@ -175,7 +175,7 @@ TPoint TQuickPopupMenuWindow::MeasureItem(const TMenuInfo& info) {
     case TSeparatorKind::Title:
       size.Y = Prop.SeparatorRowHeight;
       if (info.Flags & (qmfStartEllipsis | qmfEndEllipsis)) break;
-      // It may run across the margins on both sides.
+      // A title may extend into the margins on both sides.
       size.X = MeasureText(mfTitle, StringView(item->Caption()).substr(1), flags) + 1 - TextRightGap();
       size.X += Prop.TitleIndent < 0 ? 2 * Prop.TextMargin : 2 * Prop.TitleIndent - TextLeftGap();
       break;
@@ -234,7 +234,7 @@ int TQuickPopupMenuWindow::IndexAt(TPoint screenPoint) {
   const TPoint at = ScreenToClient(screenPoint);
   if (!GetItemsRect().Contains(at)) return -1;
   const int x = at.X + scrollOffset_, y = at.Y;
-  // The space around a column belongs to its entries.
+  // The padding on both sides of an item belongs to the item.
   const auto hit = [&](const TMenuInfo& info) {
     const TRect& r = info.Bounds;
     return y >= r.Top && y < r.Bottom && x >= r.Left - Prop.Padding.Left && x < r.Right + Prop.Padding.Right;

@@ -6,23 +6,23 @@
 #include "toolkit/look/UISettings.h"
 #include "toolkit/menus/QuickPopupMenu.h"
 
-// How a menu window is painted, and what moves in it.
+// Painting and animation of a menu window.
 
 namespace meshlo {
 namespace {
 
-// Of the glyph font. An item can name the first few by their number.
+// Characters of the glyph font. A gutter glyph below NumberedGlyphs is a number instead, which counts from ArrowGlyph.
 constexpr char16_t ArrowGlyph = u'a', CheckGlyph = u'b', BoxGlyph = u'c', HandleGlyph = u'd', RingGlyph = u'j',
                    DotGlyph = u'l';
 constexpr char16_t NumberedGlyphs = 12;
-/// Of what could be checked and is not.
+/// Opacities for items that can be checked: the empty box or ring, and the image of an unchecked item.
 constexpr int Faint = 72, FaintImage = 112;
 
 TRectF ToRectF(const TRect& r) { return {float(r.Left), float(r.Top), float(r.Right), float(r.Bottom)}; }
 
 }  // namespace
 
-/// One entry while it is drawn.
+/// An item that is being drawn.
 struct TQuickPopupMenuWindow::TItemPaint {
   const TMenuInfo& Info;
   TMenuItem* Item;
@@ -116,7 +116,7 @@ void TQuickPopupMenuWindow::DrawCustomItem(const TItemPaint& paint) {
 
 void TQuickPopupMenuWindow::DrawItemText(const TItemPaint& paint) {
   TDIB& image = *QuickCanvas().DIB;
-  // While the window opens, its entries come in one after the other.
+  // While the window opens, its items appear one after the other.
   const float place =
       4 * static_cast<float>(paint.Rect.Bottom) / std::max(static_cast<float>(Height()), Prop.Scale * 256);
   const float late = std::clamp(place * place * openFade_ * 0.4f, 0.f, 1.f);
@@ -212,11 +212,11 @@ bool TQuickPopupMenuWindow::WakeItem(int index) {
 }
 
 void TQuickPopupMenuWindow::PulseArrow(int index) {
-  if (WakeItem(index)) EntryToChange(index).ArrowPulse = 1;
+  if (WakeItem(index)) MutableEntry(index).ArrowPulse = 1;
 }
 
 void TQuickPopupMenuWindow::RestartHighlight(int index) {
-  if (WakeItem(index)) EntryToChange(index).HighlightShift = 0;
+  if (WakeItem(index)) MutableEntry(index).HighlightShift = 0;
 }
 
 void TQuickPopupMenuWindow::SetTargetAlpha(int value) {
@@ -227,7 +227,7 @@ void TQuickPopupMenuWindow::SetTargetAlpha(int value) {
   if (AlphaBlendValue() != value) RegisterAnimation(Animate, this);
 }
 
-/// True while it moves.
+/// Advances the animations of an item. Returns whether any of them is still running.
 bool TQuickPopupMenuWindow::StepItem(TMenuInfo& info, bool selected) {
   constexpr float nearEnd = 1.f / 1024;
   const auto approach = [](float& value, float target, float decay) {
@@ -242,7 +242,7 @@ bool TQuickPopupMenuWindow::StepItem(TMenuInfo& info, bool selected) {
 
 void TQuickPopupMenuWindow::AnimationStep() {
   std::erase_if(moving_, [this](int index) {
-    const bool moves = StepItem(EntryToChange(index), index == selected_);
+    const bool moves = StepItem(MutableEntry(index), index == selected_);
     InvalidateIndex(index);
     return !moves;
   });
@@ -252,7 +252,7 @@ void TQuickPopupMenuWindow::AnimationStep() {
     InvalidateRect(GetItemsRect());
   }
   if (AlphaBlendValue() != targetAlpha_) {
-    // A window fades out more slowly than it comes back.
+    // A window becomes translucent more slowly than it becomes opaque again.
     const auto target = static_cast<float>(targetAlpha_);
     alpha_ = (alpha_ - target) * AnimationDecay(target < alpha_ ? 1800 : 400) + target;
     SetAlphaBlendValue(static_cast<std::uint8_t>(RoundToInt(alpha_)));

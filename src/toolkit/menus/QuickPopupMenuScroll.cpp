@@ -3,7 +3,7 @@
 #include "platform/Numbers.h"
 #include "toolkit/menus/QuickPopupMenu.h"
 
-// Menus with more columns than the screen has room for scroll sideways.
+// Horizontal scrolling, for menus with more columns than the screen has room for.
 
 namespace meshlo {
 

@@ -17,7 +17,7 @@ void TQuickPopupMenuWindow::CreateNew(TComponent* owner) {
   SetFormStyle(fsMacPopupMenu);
   ActivatesWhenShown = false;
   KeyPreview = true;
-  ControlStyle &= ~csCaptureMouse;  // the menu holds the mouse while it is open, not for one press
+  ControlStyle &= ~csCaptureMouse;  // the mouse stays captured while the menu is open, not only for one press
   Touch.TabletOptions = toTouchUIForceOff;
   Touch.InteractiveGestures = igZoom | igPan | igRotate | igTwoFingerTap | igPressAndTap;
   scrollBar_ = New<TNumBar>(this);
@@ -68,7 +68,7 @@ void TQuickPopupMenuWindow::SelectIndex(int index, bool makeHot) {
     WakeItem(changed);
     InvalidateIndex(changed);
   }
-  // Each of these may close the menu.
+  // Each of these calls may close the menu.
   const TControlWatch kept(this);
   if (menu_ && makeHot) ScrollIntoView(index);
   if (menu_ && makeHot) menu_->SetHotWindow(this);

@@ -11,61 +11,61 @@ namespace meshlo {
 
 class TQuickPopupMenu;
 
-/// An entry as a menu window shows it.
+/// A menu item as a menu window shows it.
 struct TMenuInfo {
   TWatch<TMenuItem> Ref;  // empty once the item is freed
-  TRect Bounds;           // as if the window was not scrolled; empty for hidden items
+  TRect Bounds;           // in the window before scrolling; empty for hidden items
   int Column = 0;
-  float ArrowPulse = 0;      // 1 when its sub-menu has just opened, falling to 0
+  float ArrowPulse = 0;      // 1 when the sub-menu has just opened, falling to 0
   float HighlightShift = 0;  // pixels by which the text has moved to the right
   TQuickMenuItemFlags Flags = 0;
   TSeparatorKind Kind = TSeparatorKind::None;
-  bool IsChoice = false;  // neither a separator nor disabled
+  bool IsChoice = false;  // visible, enabled and not a separator
 
   TMenuItem* Item() const { return Ref; }
   bool Selectable() const { return IsChoice && Item(); }
   bool OpensMenu() const { return Selectable() && Item()->Count() > 0; }
-  /// What the text drawing makes of "&".
+  /// Returns the text drawing flags for the caption, which decide about "&".
   std::uint32_t CaptionFormat() const { return Flags & qmfNormalCaption ? std::uint32_t{TextNoAccelerator} : 0; }
 };
 
-/// One level of an open menu: the entries of one item in columns, which scroll sideways when they are too many.
-/// Entries are counted as in that item; -1 stands for none.
+/// One level of an open menu. Shows the sub-items of an item in columns, which scroll sideways if they do not fit. An
+/// index is the position of a sub-item in that item; -1 stands for none.
 class TQuickPopupMenuWindow : public TCustomWPForm {
   MESHLO_CLASS(TQuickPopupMenuWindow, TCustomWPForm)
  public:
-  TQuickMenuProp Prop;  // may be changed before the entries are arranged
-  int OpenIndex = -1;   // the entry whose sub-menu is open
+  TQuickMenuProp Prop;  // may be changed until ArrangeItems is called
+  int OpenIndex = -1;   // the item whose sub-menu is open
 
   void CreateNew(TComponent* owner) override;
   void Destroy() override;
   void Dispatch(TMessage& message) override;
 
-  /// Once, before anything else. The level is 0 where the menu begins.
+  /// Must be called once, before anything else. `level` is 0 for the first window of a menu.
   void Attach(TQuickPopupMenu* menu, TMenuItem* parentItem, int level);
-  /// Takes the window from the screen and frees it later. It belongs to no menu from here on.
+  /// Detaches the window from its menu, hides it, and frees it later.
   void Dismiss();
   TQuickPopupMenu* Menu() const { return menu_; }
-  /// The item whose entries are shown; nullptr when it was freed.
+  /// Returns the item whose sub-items are shown, or nullptr if it has been freed.
   TMenuItem* ParentItem() const { return parentItem_; }
   int Level() const { return level_; }
 
   // Layout
-  /// Measures the entries, which gives the window its size.
+  /// Measures the items and sets the size of the window.
   void ArrangeItems();
-  /// Its left or right edge or its middle comes to the point, as far as the screen has room.
+  /// Aligns the left edge, right edge or centre of the window with the point, as far as it stays on the screen.
   void PlaceAt(TPoint point, TPopupAlignment align);
-  /// After a handler that may have changed entries.
+  /// Must be called after a handler that may have changed the items.
   void UpdateItems();
-  /// An entry that is shown was freed.
+  /// Returns whether an item that is still shown has been freed.
   bool HasLostItems() const;
   const std::vector<TMenuInfo>& Infos() const { return infos_; }
   const TMenuInfo& Entry(int index) const { return infos_[static_cast<std::size_t>(index)]; }
   int ColumnCount() const { return static_cast<int>(columns_.size()); }
-  /// The default entry, or the checked one of a list of choices.
+  /// Returns the default item. If all items are radio items and none is the default, returns the checked one.
   int FindInitialSelection() const;
   int IndexOf(const TMenuItem* item) const;
-  /// Without border and scroll bar.
+  /// Returns the area of the items, without border and scroll bar.
   TRect GetItemsRect() const;
   TRect ItemRectOnScreen(int index);
   int IndexAt(TPoint screenPoint);
@@ -73,23 +73,23 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   // Selection
   int SelectedIndex() const { return selected_; }
   TMenuItem* SelectedItem() const { return selected_ < 0 ? nullptr : Entry(selected_).Item(); }
-  /// `makeHot`: the user is in this window.
+  /// `makeHot` marks this window as the one in use, and scrolls to the item.
   void SelectIndex(int index, bool makeHot = true);
   void UpdateHint();
 
   // Painting
   void PaintBackground() override;
   Owned<TDIBmp> RenderItemImage(int index);
-  /// The arrow of an entry whose sub-menu opens moves.
+  /// Animates the arrow of an item whose sub-menu opens.
   void PulseArrow(int index);
-  /// Lets the selected entry's text glide in again, as the answer to a click that leaves the menu open.
+  /// Repeats the animation of the selected item's text. This acknowledges a click that leaves the menu open.
   void RestartHighlight(int index);
   void SetTargetAlpha(int value);
 
   // Input
-  /// False when the point is not on the scroll bar.
+  /// Returns whether the point is on the scroll bar.
   bool PassToScrollBar(std::uint32_t message, TPoint screenPoint);
-  /// False when all columns fit.
+  /// Returns false if all columns fit.
   bool ScrollByWheel(int delta);
   void DoGesture(const TGestureEventInfo& info, bool& handled) override;
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
@@ -105,20 +105,20 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
     int Gap = 0;  // to the next column
   };
 
-  TMenuInfo& EntryToChange(int index) { return infos_[static_cast<std::size_t>(index)]; }
+  TMenuInfo& MutableEntry(int index) { return infos_[static_cast<std::size_t>(index)]; }
 
   // Layout
   TRect FindWorkArea() const;
-  /// As near as the screen has room.
+  /// Moves the window to the position, or as close as the screen allows.
   void MoveTo(TPoint position);
   void ReadItems();
   void ChooseMargins();
   /// Returns the height of the tallest column.
-  int BreakIntoColumns(int mostHeight);
-  /// Returns the width of all together.
+  int BreakIntoColumns(int maxHeight);
+  /// Returns the total width of the columns and edges.
   int AlignColumns();
   int ScrollBarHeight() const;
-  /// For a menu that is wider than its window by this much.
+  /// `hidden` is the part of the menu's width that does not fit into the window.
   void PrepareScrollBar(int hidden);
   void ScrollIntoView(int index);
   void ScrollBarChanged(TObject*);
@@ -158,13 +158,13 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   int panStart_ = 0;
   bool overScrollBar_ = false;
 
-  std::vector<int> moving_;  // entries that are animated
+  std::vector<int> moving_;  // indices of animated items
   float openFade_ = 0;       // 1 when the window opens, falling to 0
-  float alpha_ = 255;        // of the window, on its way to the target
+  float alpha_ = 255;        // current opacity of the window, approaches targetAlpha_
   int targetAlpha_ = 255;
 };
 
-/// The window that is being arranged or drawn, for what paints its entries itself.
+/// The menu window that was last arranged or drawn, for handlers that measure or paint items.
 extern TQuickPopupMenuWindow* LayoutWindow;
 
 }  // namespace meshlo
