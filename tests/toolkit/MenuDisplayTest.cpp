@@ -7,16 +7,16 @@
 using namespace meshlo;
 using namespace meshlo::testing;
 
-class DisplayedMenus : public Displayed<MenuTest> {
+class MenuDisplay : public Displayed<MenuTest> {
  protected:
-  /// What stands at the left edge of an entry.
+  /// Returns whether the left edge of the item gets this colour.
   static bool Shows(TQuickPopupMenuWindow* window, int index, TColor32 color) {
     const TRect rect = window->ItemRectOnScreen(index);
     return RunUntil([&] { return ScreenPixel(rect.Left + 1, rect.Top + 2) == ExchangeRedBlue(color); });
   }
 };
 
-TEST_F(DisplayedMenus, AndFormsStayUnderAFastMouse) {
+TEST_F(MenuDisplay, FormsFollowAFastMouse) {
   Owned<TVectorForm> form(NewBy<TVectorForm>(&TVectorForm::CreateNew, nullptr));
   form->SetBounds(500, 300, 200, 100);
   form->Show();
@@ -29,7 +29,7 @@ TEST_F(DisplayedMenus, AndFormsStayUnderAFastMouse) {
   SendPointer(PointerEvent::Release, 700, 350);
 }
 
-TEST_F(DisplayedMenus, AndFramesAreDarkAgainWhenTheMouseIsElsewhere) {
+TEST_F(MenuDisplay, FramesDarkenWhenTheMouseLeaves) {
   Owned<TVectorForm> form(NewBy<TVectorForm>(&TVectorForm::CreateNew, nullptr));
   form->SetBounds(500, 300, 200, 100);
   form->ApplyStyleMetrics(fsSizeable);
@@ -45,7 +45,7 @@ TEST_F(DisplayedMenus, AndFramesAreDarkAgainWhenTheMouseIsElsewhere) {
   EXPECT_TRUE(RunUntil([&] { return ScreenPixel(right, middle) == dark; }));
 }
 
-TEST_F(DisplayedMenus, LieAboveTheirFormLevelByLevel) {
+TEST_F(MenuDisplay, EachLevelCoversThoseBelow) {
   for (const char16_t* caption : {u"One", u"More", u"Two"}) AddItem(caption);
   for (const char16_t* caption : {u"Three", u"Four"}) AddItem(caption, Menu->Items()->Items(1));
   const TPoint at{150, 120};  // over the form
@@ -73,7 +73,7 @@ TEST_F(DisplayedMenus, LieAboveTheirFormLevelByLevel) {
   EXPECT_TRUE(RunUntil([&] { return ScreenPixel(at.X + 10, at.Y + 10) == form; }));
 }
 
-TEST_F(DisplayedMenus, CloseWithAClickWhereverItFalls) {
+TEST_F(MenuDisplay, AnyClickOutsideClosesMenus) {
   AddItem(u"More");
   for (const char16_t* caption : {u"One", u"Two"}) AddItem(caption, Menu->Items()->Items(0));
   int chosen = 0;
@@ -82,7 +82,7 @@ TEST_F(DisplayedMenus, CloseWithAClickWhereverItFalls) {
     void Count(TObject*) { ++Clicks; }
   } counter{chosen};
   Menu->Items()->Items(0)->Items(1)->OnClick = On<&Counter::Count>(&counter);
-  const TPoint desktop{1200, 900};  // as where another program's window is, or a title bar
+  const TPoint desktop{1200, 900};  // like another program's window or a title bar
   const TPoint form = Form->ClientToScreen({5, 5});
   for (const bool subMenu : {false, true}) {
     for (const TPoint at : {desktop, form}) {

@@ -27,7 +27,7 @@ class MenuPictures : public MenuTest, public ::testing::WithParamInterface<float
   }
 };
 
-TEST_P(MenuPictures, OfEveryKindOfItem) {
+TEST_P(MenuPictures, AllKindsOfItems) {
   Menu->SetAutoLineReduction(maManual);
   AddItem(u"&Add plugin");
   AddItem(u"Save preset as...")->Flags = qmfDraggable;
@@ -74,7 +74,7 @@ TEST_P(MenuPictures, OfEveryKindOfItem) {
       {20, 20});
 }
 
-TEST_P(MenuPictures, OfLongMenus) {
+TEST_P(MenuPictures, LongMenus) {
   for (int i = 1; i <= 70; ++i) AddItem(u"Preset " + IntToText(i));
   TMenuItem* item = Menu->Items()->Items(60);
   item->SetCaption(u"After a bar");
@@ -85,7 +85,7 @@ TEST_P(MenuPictures, OfLongMenus) {
   Open([&] { Save("menu-long"); }, {20, 20});
 }
 
-TEST_P(MenuPictures, OfMenusThatScroll) {
+TEST_P(MenuPictures, ScrollingMenus) {
   for (int i = 1; i <= 400; ++i) AddItem(u"Preset " + IntToText(i));
   Open(
       [&] {
@@ -98,7 +98,7 @@ TEST_P(MenuPictures, OfMenusThatScroll) {
   Open([&] { Save("menu-one-column"); }, {20, 20});
 }
 
-TEST_P(MenuPictures, OfMenuBars) {
+TEST_P(MenuPictures, MenuBars) {
   const float scale = GetParam();
   const auto scaled = [scale](int length) { return static_cast<int>(static_cast<float>(length) * scale); };
   for (const char16_t* caption : {u"&File", u"&Edit", u"-", u"&View"}) {

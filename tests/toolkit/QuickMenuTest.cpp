@@ -11,7 +11,7 @@ using namespace meshlo::testing;
 
 namespace {
 
-/// The entries as "caption", "caption(sub-entries)" and, for the default one, "*caption".
+/// Returns the items as "caption", "caption(sub-items)" and, for the default item, "*caption".
 String Outline(const TMenuItem* parent) {
   String text;
   for (int i = 0; i < parent->Count(); ++i) {
@@ -33,7 +33,7 @@ String OutlineOf(std::initializer_list<StringView> lines, TMenuPathStyle style, 
 
 }  // namespace
 
-TEST(QuickMenuItems, FromLinesWithFolders) {
+TEST(QuickMenuItems, AreCreatedFromLinesWithFolders) {
   using enum TMenuPathStyle;
   EXPECT_EQ(OutlineOf({u"A/x", u"A/y", u"B", u"Default"}, SubMenus), u"first A(x y) B *Default");
   EXPECT_EQ(OutlineOf({u"B", u"A/C/x", u"D", u"A/C/y", u"A/z"}, SubMenus), u"first A(C(x y) z) B D");
@@ -44,7 +44,7 @@ TEST(QuickMenuItems, FromLinesWithFolders) {
   EXPECT_EQ(OutlineOf({u"A/z", u"B/x", u"B/y", u"C/D/b", u"E/a"}, SubMenus, msCollapse), u"first B(x y) C(D(b)) a z");
 }
 
-TEST(QuickMenuItems, KnowSeparatorsAndTitles) {
+TEST(QuickMenuItems, DistinguishSeparatorsAndTitles) {
   const Owned<TQuickMenuItem> root(New<TQuickMenuItem>(nullptr));
   const auto shown = [&] {
     root->RethinkLines();
@@ -75,7 +75,7 @@ class QuickMenus : public MenuTest {
     for (const char16_t* caption : {u"One", u"&Two", u"-", u"Three", u"Off", u"More"})
       AddItem(caption, nullptr, On<&Listener::Click>(&listener_));
     Item(4)->SetEnabled(false);
-    Item(5)->OnClick = {};  // would be told whenever its sub-menu opens
+    Item(5)->OnClick = {};  // would be called whenever the sub-menu opens
     for (const char16_t* caption : {u"Tic", u"Tac", u"Toe"})
       AddItem(caption, Item(5), On<&Listener::Click>(&listener_));
   }
@@ -105,7 +105,7 @@ constexpr std::pair<std::int64_t, char32_t> Up{126, 0}, Down{125, 0}, Left{123, 
     Escape{53, 27}, PageDown{121, 0}, Home{115, 0}, End{119, 0};
 }
 
-TEST_F(QuickMenus, ClickWhatIsChosenAfterTheyHaveClosed) {
+TEST_F(QuickMenus, ClickTheChosenItemAfterClosing) {
   Menu->OnCloseMenu = On<&Listener::Close>(&listener_);
   Open([&] {
     EXPECT_EQ(ActiveQuickMenu, Menu);
@@ -124,14 +124,14 @@ TEST_F(QuickMenus, ClickWhatIsChosenAfterTheyHaveClosed) {
   EXPECT_EQ(listener_.Log, u"!Three.!") << "a click elsewhere closes the menu";
 }
 
-TEST_F(QuickMenus, OpenSubMenusWhereTheMouseRests) {
+TEST_F(QuickMenus, OpenSubMenusWhenTheMouseRests) {
   Open([&] {
     Point(Top(), 5);
     ASSERT_TRUE(RunUntil([&] { return Menu->Windows().size() == 2; }));
     TQuickPopupMenuWindow *root = Menu->Windows()[0], *sub = Menu->Windows()[1];
     EXPECT_EQ(sub->Left(), root->ItemRectOnScreen(5).Right);
     EXPECT_EQ(sub->ItemRectOnScreen(0).Top, root->ItemRectOnScreen(5).Top);
-    Point(root, 3);  // on the way to it
+    Point(root, 3);  // on the way to the sub-menu
     Point(sub, 1);
     EXPECT_EQ(root->SelectedIndex(), 5);
     RunFor(std::chrono::milliseconds(600));
@@ -145,7 +145,7 @@ TEST_F(QuickMenus, OpenSubMenusWhereTheMouseRests) {
   EXPECT_EQ(listener_.Log, u"Toe.");
 }
 
-TEST_F(QuickMenus, FollowTheKeys) {
+TEST_F(QuickMenus, SupportTheKeyboard) {
   struct Case {
     std::initializer_list<std::pair<std::int64_t, char32_t>> Keys;
     StringView Selected;
@@ -155,14 +155,14 @@ TEST_F(QuickMenus, FollowTheKeys) {
   const Case cases[] = {{{Down}, u"One", 1, u""},
                         {{Up}, u"More", 1, u""},
                         {{Down, Down, Down}, u"Three", 1, u""},
-                        {{Down, PageDown}, u"One", 1, u""},  // eight steps over four entries
+                        {{Down, PageDown}, u"One", 1, u""},  // eight steps through four selectable items
                         {{End, Down}, u"One", 1, u""},
                         {{End, Right, Down}, u"Tac", 2, u""},
                         {{End, Return, Left}, u"More", 1, u""},
                         {{End, Right, Escape}, u"More", 1, u""},
                         {{Home, Return}, u"", 0, u"One."},
                         {{Escape}, u"", 0, u""},
-                        {{{17, U't'}}, u"", 0, u"Two."},  // its mark goes before the first letter of others
+                        {{{17, U't'}}, u"", 0, u"Two."},  // a hotkey comes before first letters
                         {{{46, U'm'}}, u"Tic", 2, u""},
                         {{{46, U'm'}, {17, U't'}, {17, U't'}}, u"Toe", 2, u""}};
   for (const Case& c : cases) {
@@ -176,7 +176,7 @@ TEST_F(QuickMenus, FollowTheKeys) {
   }
 }
 
-TEST_F(QuickMenus, FindTypedNames) {
+TEST_F(QuickMenus, SelectItemsByTypedNames) {
   TMenuItem* folder = AddItem(u"Z");
   for (const char16_t* caption : {u"ZamAutoSat", u"Zam-Gate X2", u"Zam-Gate", u"Zyn"})
     AddItem(caption, folder, On<&Listener::Click>(&listener_));
@@ -188,7 +188,7 @@ TEST_F(QuickMenus, FindTypedNames) {
                                                               {U"~zy|z\r", u"ZamAutoSat."},
                                                               {U"m|o\r", u"Tic."},
                                                               {U"on\r", u"One."},
-                                                              {U"more\r\r", u"Tic."}};  // its letter has opened it
+                                                              {U"more\r\r", u"Tic."}};  // "m" has opened the sub-menu
   for (const auto& [typed, clicked] : cases) {
     listener_.Log.clear();
     Open([&, text = typed] {
@@ -207,7 +207,7 @@ TEST_F(QuickMenus, FindTypedNames) {
   }
 }
 
-TEST_F(QuickMenus, FollowTheHostsNavigationControls) {
+TEST_F(QuickMenus, SupportTheHostsNavigationControls) {
   EXPECT_FALSE(QuickMenuNavigate(0, 1));
   Open([&] {
     EXPECT_TRUE(QuickMenuNavigate(0, 1));
@@ -220,7 +220,7 @@ TEST_F(QuickMenus, FollowTheHostsNavigationControls) {
   EXPECT_EQ(listener_.Log, u"Two.");
 }
 
-TEST_F(QuickMenus, StayOpenForTheRightButton) {
+TEST_F(QuickMenus, StayOpenAfterARightClick) {
   Item(0)->AutoCheck = true;
   Item(1)->Flags = qmfNoClose;
   Item(3)->AutoCheck = true;
@@ -237,7 +237,7 @@ TEST_F(QuickMenus, StayOpenForTheRightButton) {
   EXPECT_TRUE(Item(3)->Checked());
 }
 
-/// Its handlers do what menus must survive.
+/// Handlers that free items or the whole menu, or throw an exception.
 struct Saboteur {
   TQuickPopupMenu* Menu;
   void Rebuild(TObject*) {
@@ -255,8 +255,8 @@ struct Saboteur {
   void Throw(TObject*, TQuickPopupMenuWindow*) { throw EAbort("no"); }
 };
 
-TEST_F(QuickMenus, SurviveWhatHandlersDo) {
-  int rounds = 0;  // of the menu's loop
+TEST_F(QuickMenus, SurviveHandlersThatFreeThemOrThrow) {
+  int rounds = 0;  // passes through the menu's loop
   std::function<void()> close = [&] {
     if (Top()->Infos().size() != 5 && ++rounds < 100) return MainQueue::Queue(close);
     EXPECT_EQ(Top()->Infos().size(), 5u);
@@ -264,7 +264,7 @@ TEST_F(QuickMenus, SurviveWhatHandlersDo) {
   };
   MainQueue::Queue([&] {
     Item(0)->Free();
-    Point(Top(), 0);  // is still shown
+    Point(Top(), 0);  // the freed item is still shown
     MainQueue::Queue(close);
   });
   Menu->Popup(200, 150);
@@ -314,11 +314,11 @@ TEST_F(QuickMenus, SurviveWhatHandlersDo) {
   EXPECT_TRUE(RunUntil([] { return Screen->CustomForms().size() == 1; })) << "all windows are gone, the form is left";
 }
 
-TEST_F(QuickMenus, GiveWayToEachOther) {
+TEST_F(QuickMenus, CloseWhenAnotherOneOpens) {
   auto* other = New<TQuickPopupMenu>(Form);
   InsertQuickMenuItem(other->Items(), -1, u"Other", On<&Listener::Click>(&listener_));
   Open([&] {
-    Menu->Popup(0, 0);  // is open already
+    Menu->Popup(0, 0);  // does nothing, because this menu is already open
     EXPECT_EQ(Top()->Left(), 200);
     MainQueue::Queue([&] {
       EXPECT_EQ(ActiveQuickMenu, other);
@@ -330,7 +330,7 @@ TEST_F(QuickMenus, GiveWayToEachOther) {
   EXPECT_EQ(listener_.Log, u"Other.");
 }
 
-TEST_F(QuickMenus, CloseWithWhatTheyWereOpenedFor) {
+TEST_F(QuickMenus, CloseWhenTheirControlIsHiddenMovedOrFreed) {
   auto* control = Add<TQuickWinControl>({0, 0, 20, 20});
   MainQueue::Queue([&] { Host->Hide(); });
   Menu->PopupEx(100, 100, control, nullptr);
@@ -338,13 +338,13 @@ TEST_F(QuickMenus, CloseWithWhatTheyWereOpenedFor) {
   TForm* other = nullptr;
   MainQueue::Queue([&] {
     Settle();
-    other = ShowForm({0, 0, 50, 50});  // takes the keys
+    other = ShowForm({0, 0, 50, 50});  // takes the keyboard focus
   });
   Menu->PopupEx(100, 100, control, nullptr);
   other->Free();
   MainQueue::Queue([&] {
     Settle();
-    Form->SetBounds(110, 100, 300, 200);  // dragged by its title bar
+    Form->SetBounds(110, 100, 300, 200);  // as if dragged by its title bar
   });
   Menu->PopupEx(100, 100, control, nullptr);
   MainQueue::Queue([&] { control->Free(); });
@@ -352,7 +352,7 @@ TEST_F(QuickMenus, CloseWithWhatTheyWereOpenedFor) {
   EXPECT_EQ(ActiveQuickMenu, nullptr);
 }
 
-TEST_F(QuickMenus, KeepGesturesFromWhatLiesBelow) {
+TEST_F(QuickMenus, BlockGesturesOutside) {
   struct Control {
     int Gestures = 0;
     void Count(TObject*, const TGestureEventInfo&, bool& handled) {
@@ -386,9 +386,9 @@ TEST_F(QuickMenus, KeepGesturesFromWhatLiesBelow) {
   });
 }
 
-TEST_F(QuickMenus, HoldTheMouseAlthoughAnEarlierReleaseWasLost) {
+TEST_F(QuickMenus, CaptureTheMouseAfterALostRelease) {
   AddItem(u"One");
-  GlobalState().MouseFlags |= MouseFlag::Left;  // as after a click on the desktop, which closed the last menu
+  GlobalState().MouseFlags |= MouseFlag::Left;  // as after a click on the desktop that closed the previous menu
   Open([&] {
     Click(Form, 5, 5);
     EXPECT_TRUE(Menu->Windows().empty());
@@ -411,7 +411,7 @@ TEST_F(QuickMenus, StayOnTheScreen) {
       {area.Right, area.Bottom});
 }
 
-TEST_F(QuickMenus, KeepTheEdgesFromWhichTheyOpenedWhenTheirEntriesChange) {
+TEST_F(QuickMenus, GrowAwayFromTheirOpeningEdge) {
   for (const TPopupAlign side : {Popup_Normal, Popup_Left, Popup_Top}) {
     Menu->PopupAlign = side;
     Open(
@@ -428,7 +428,7 @@ TEST_F(QuickMenus, KeepTheEdgesFromWhichTheyOpenedWhenTheirEntriesChange) {
   }
 }
 
-TEST_F(QuickMenus, LetItemsBeDraggedOut) {
+TEST_F(QuickMenus, SupportDraggingItemsOut) {
   struct Target {
     TQuickPopupMenu* Menu;
     bool Dragged = false;
@@ -454,7 +454,7 @@ TEST_F(QuickMenus, LetItemsBeDraggedOut) {
   EXPECT_TRUE(target.Dragged);
 }
 
-TEST_F(QuickMenus, ScrollSidewaysWhenTheyAreTooLong) {
+TEST_F(QuickMenus, ScrollSidewaysWhenTooWide) {
   for (int i = 0; i < 600; ++i) AddItem(u"Preset " + IntToText(i));
   Open([&] {
     TQuickPopupMenuWindow* window = Top();
@@ -465,7 +465,7 @@ TEST_F(QuickMenus, ScrollSidewaysWhenTheyAreTooLong) {
     EXPECT_LT(window->ItemRectOnScreen(0).Left, 0);
     const TRect bar = window->GetControl(0)->BoundsRect();
     const int arrow = bar.Left + 5, y = (bar.Top + bar.Bottom) / 2;
-    EXPECT_TRUE(RunUntil([&] {  // step by step
+    EXPECT_TRUE(RunUntil([&] {  // one step for each click
       Mouse(window, MouseAction::Down, arrow, y);
       Mouse(window, MouseAction::Up, arrow, y);
       return window->ItemRectOnScreen(0).Left == first;
@@ -496,7 +496,7 @@ TEST_F(QuickMenus, OpenAtTheEdgeOfAButton) {
       EXPECT_GT(std::abs(ColorLuma(look.HighlightColor) - ColorLuma(look.HighlightTextColor)), 60);
       Mouse(Form, MouseAction::Up, 30, 20);
       EXPECT_NE(Top(), nullptr) << "the end of the press that opened it";
-      Mouse(Form, MouseAction::Down, 30, 20);  // closes it, and does not open it again
+      Mouse(Form, MouseAction::Down, 30, 20);  // closes the menu, and does not open it again
       Mouse(Form, MouseAction::Up, 30, 20);
     });
     Mouse(Form, MouseAction::Down, 30, 20);
@@ -507,7 +507,7 @@ TEST_F(QuickMenus, OpenAtTheEdgeOfAButton) {
   }
 }
 
-TEST_F(QuickMenus, StandSideBySideInABar) {
+TEST_F(QuickMenus, OpenFromAMenuBar) {
   Menu->Items()->Clear();
   for (const char16_t* caption : {u"&File", u"-", u"&Edit", u"&View"}) {
     TQuickMenuItem* top = AddItem(caption);
@@ -531,7 +531,7 @@ TEST_F(QuickMenus, StandSideBySideInABar) {
     EXPECT_EQ(Top()->Left(), bar->ClientToScreen({0, 0}).X);
     done = true;
   });
-  // Each menu of the bar runs in a loop of its own, so what comes next is queued again and again.
+  // Each menu of the bar runs its own event loop. A timer therefore calls the steps of the test.
   struct Script {
     std::vector<std::function<void()>> Steps;
     std::size_t Next = 0;
@@ -542,7 +542,7 @@ TEST_F(QuickMenus, StandSideBySideInABar) {
   script.Steps = {[&] { point(MouseAction::Move, 2); },
                   [&] {
                     EXPECT_EQ(bar->HotIndex(), 2);
-                    point(MouseAction::Move, 1);  // a line
+                    point(MouseAction::Move, 1);  // a separator
                     Keys({Right});
                   },
                   [&] {
@@ -569,7 +569,7 @@ TEST_F(QuickMenus, StandSideBySideInABar) {
   EXPECT_EQ(listener_.Log, u"View it.");
 }
 
-TEST_F(QuickMenus, ChooseTheDefaultEntryForADoubleClick) {
+TEST_F(QuickMenus, ChooseTheDefaultItemOnADoubleClick) {
   Item(5)->Items(1)->SetDefault(true);
   Open([&] {
     Press(Top(), 5);
@@ -583,7 +583,7 @@ TEST_F(QuickMenus, ChooseTheDefaultEntryForADoubleClick) {
   EXPECT_EQ(listener_.Log, u"Tac.");
 }
 
-TEST_F(QuickMenus, TellHintsAndFollowTheWheel) {
+TEST_F(QuickMenus, ShowHintsAndFollowTheWheel) {
   Item(1)->Hint = u"Two|The second one, Ctrl+T";
   Open([&] {
     TMessage wheel{WM_MOUSEWHEEL, 0, static_cast<std::uint64_t>(static_cast<std::uint16_t>(-WheelNotch)) << 16, 0, 0};
@@ -595,7 +595,7 @@ TEST_F(QuickMenus, TellHintsAndFollowTheWheel) {
   });
 }
 
-TEST_F(QuickMenus, LetItemsPaintThemselves) {
+TEST_F(QuickMenus, SupportItemsThatPaintThemselves) {
   struct Painter {
     void Measure(TObject*, TCanvas*, int& width, int& height) {
       width = 200;
@@ -617,7 +617,7 @@ TEST_F(QuickMenus, LetItemsPaintThemselves) {
   });
 }
 
-TEST_F(QuickMenus, AnswerShortCuts) {
+TEST_F(QuickMenus, HandleShortCuts) {
   Item(0)->SetShortCut(TextToShortCut(u"Ctrl+S"));
   struct Filter {
     TBeforeIsShortcutResult Answer;
@@ -647,7 +647,7 @@ TEST_F(QuickMenus, ScaleWithTheDisplay) {
   EXPECT_EQ(prop.TextColor, 0xFFFFFFu);
 }
 
-TEST_F(QuickMenus, CanBeReadInAllColours) {
+TEST_F(QuickMenus, HaveReadableTextsInAllColours) {
   const auto check = [](const TQuickMenuProp& prop, TColor32 color) {
     EXPECT_GE(ContrastRatio(prop.TextColor, prop.BackgroundColor), 4.5) << std::hex << color;
     EXPECT_GE(ContrastRatio(prop.HighlightTextColor, prop.HighlightColor), 4.5) << std::hex << color;
@@ -665,7 +665,7 @@ TEST_F(QuickMenus, CanBeReadInAllColours) {
   }
 }
 
-/// What a handler that fails leaves behind.
+/// Handlers that throw an exception.
 class FailingHandlers : public MenuTest {
  public:
   void Fail(TObject*) { throw Exception("handler"); }
