@@ -27,7 +27,7 @@ class Label : public ToolkitTest {
 
 }  // namespace
 
-TEST_F(Label, KeepsTheSideThatItsTextIsAlignedTo) {
+TEST_F(Label, KeepsItsAlignedEdgeWhenItsTextChanges) {
   for (const TAlignment alignment : {taLeftJustify, taRightJustify, taCenter}) {
     TQuickLabel* label = AddLabel(0, alignment);
     label->SetOptions(loAutoWidth);
@@ -45,7 +45,7 @@ TEST_F(Label, KeepsTheSideThatItsTextIsAlignedTo) {
   }
 }
 
-TEST_F(Label, CoversWhatItPaints) {
+TEST_F(Label, RepaintRectCoversAllPaintedPixels) {
   constexpr TQuickLabelOptions all[] = {0,
                                         loTransparent,
                                         loAutoSize,
@@ -59,7 +59,7 @@ TEST_F(Label, CoversWhatItPaints) {
     const auto image = TDIB::CreateDIB(300, 100);
     constexpr TPixel paper = 0xFF202020;
     image->FillRectAlpha(image->BoundsRect(), paper);
-    // Without the clip of PaintQuickControlToDIB.
+    // Paint without the clipping of PaintQuickControlToDIB.
     image->OffsetOrigin(100, 40);
     label->QuickCanvas().BeginPaint(*image);
     label->PaintBackground();
@@ -87,7 +87,7 @@ TEST_F(Label, LetsTheMouseThrough) {
   EXPECT_EQ(Add<TVectorBevel>({0, 0, 200, 100})->Solid(), false);
 }
 
-TEST_F(Label, APaintBoxReachesOutForItsBorder) {
+TEST_F(Label, PaintBoxIsExtendedByItsBorder) {
   auto* box = Add<TQuickPaintBox>({20, 20, 60, 50});
   box->SetBorderStyle(TQuickBorderStyle::bsDouble);
   EXPECT_EQ(box->GetRepaintRect(), (TRect{-2, -2, 42, 32}));
@@ -98,7 +98,7 @@ TEST_F(Label, APaintBoxReachesOutForItsBorder) {
   EXPECT_EQ(box->GetRepaintRect(), (TRect{0, 0, 40, 30}));
 }
 
-TEST_F(Label, ASoftLineFadesAwayFromItsRow) {
+TEST_F(Label, SoftBevelFadesAwayFromItsLine) {
   auto* bevel = Add<TVectorBevel>({0, 0, 100, 10});
   bevel->SetColor(0xFFFFFF);
   bevel->SetStyle(VB_ShadowSplit_Up);

@@ -8,13 +8,13 @@ namespace {
 
 using Span = TQuickMemoStrings::TSpan;
 
-TQuickMemoStrings Of(StringView text) {
+TQuickMemoStrings TextOf(StringView text) {
   TQuickMemoStrings strings;
   strings.Text = text;
   return strings;
 }
 
-/// All places at which a way through the text stops.
+/// Returns all indices at which repeated steps stop.
 template <class Step>
 std::vector<int> Stops(int place, Step step) {
   std::vector<int> stops;
@@ -25,19 +25,19 @@ std::vector<int> Stops(int place, Step step) {
 }  // namespace
 
 TEST(MemoStrings, StepsOverWholeCharacters) {
-  const auto text = Of(u"a\U0001F600e\u0301\u0302.");
+  const auto text = TextOf(u"a\U0001F600e\u0301\u0302.");
   EXPECT_EQ(Stops(0, [&](int i) { return text.NextCharacter(i); }), (std::vector{1, 3, 6, 7}));
   EXPECT_EQ(Stops(7, [&](int i) { return text.PreviousCharacter(i); }), (std::vector{6, 3, 1, 0}));
 }
 
 TEST(MemoStrings, StepsOverWordsOfAnyScript) {
-  const auto text = Of(u"  one, \u00E9t\u00E9 \u03B1\u03B2\r\rend");
+  const auto text = TextOf(u"  one, \u00E9t\u00E9 \u03B1\u03B2\r\rend");
   EXPECT_EQ(Stops(0, [&](int i) { return text.NextWord(i); }), (std::vector{2, 7, 11, 13, 14, 15, 18}));
   EXPECT_EQ(Stops(18, [&](int i) { return text.PreviousWord(i); }), (std::vector{15, 14, 13, 11, 7, 2, 0}));
 }
 
-TEST(MemoStrings, KnowsTheWordAndLineAtAPlace) {
-  const auto text = Of(u"two words\r\rlast");
+TEST(MemoStrings, FindsTheWordAndLineAtAnIndex) {
+  const auto text = TextOf(u"two words\r\rlast");
   EXPECT_EQ(text.WordAt(1), (Span{0, 3}));
   EXPECT_EQ(text.WordAt(3), (Span{0, 3})) << "the end of a word belongs to it";
   EXPECT_EQ(text.WordAt(4), (Span{4, 9}));

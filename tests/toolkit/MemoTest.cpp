@@ -12,7 +12,7 @@ namespace {
 using Span = TQuickMemoStrings::TSpan;
 constexpr std::uint64_t Ctrl = MouseFlag::Command, Shift = MouseFlag::Shift, Alt = MouseFlag::Option;
 
-/// An editor that is used as a person would.
+/// An editor with the focus, and functions that simulate the user.
 class Memo : public ToolkitTest {
  public:
   void Count(TObject*) { ++changes_; }
@@ -37,7 +37,7 @@ class Memo : public ToolkitTest {
     const char32_t character = key == MacKey::Return ? U'\r' : key == MacKey::Space ? U' ' : 0;
     for (int i = 0; i < times; ++i) PressKey(Form, key, character, flags);
   }
-  /// A letter with Ctrl.
+  /// Presses a letter with Ctrl.
   void Command(char32_t letter) { PressKey(Form, MacKey::None, letter, Ctrl); }
   TPoint PointOf(int place) const {
     const TRect caret = memo_->CaretRect(place);
@@ -56,13 +56,13 @@ class Memo : public ToolkitTest {
 
 }  // namespace
 
-TEST_F(Memo, TellsInputMethodsWhereItsCaretStands) {
+TEST_F(Memo, ReportsItsCaretToInputMethods) {
   Type(U"na");
   EXPECT_TRUE(
       RunUntil([&] { return ObjectGetPropRect(memo_->Handle(), ViewProp::TextCursor) == memo_->CaretRect(2); }));
 }
 
-TEST_F(Memo, TakesWhatIsTyped) {
+TEST_F(Memo, InsertsTypedCharacters) {
   Type(U"na\u00EFve \U0001F600!");
   EXPECT_EQ(memo_->Text(), u"na\u00EFve \U0001F600!");
   EXPECT_EQ(changes_, 8) << "one for each character";
@@ -79,7 +79,7 @@ TEST_F(Memo, TakesWhatIsTyped) {
   EXPECT_EQ(memo_->Text(), u"") << "the break, then the word";
 }
 
-TEST_F(Memo, ObeysMessagesFromElsewhere) {
+TEST_F(Memo, HandlesEditingMessages) {
   constexpr std::int64_t appUndo = 34 << 16, appCopy = 36 << 16, appCut = 37 << 16, appPaste = 38 << 16,
                          appSave = 32 << 16;
   const auto send = [&](std::uint32_t message, std::int64_t data = 0) {
@@ -115,7 +115,7 @@ TEST_F(Memo, ObeysMessagesFromElsewhere) {
   EXPECT_EQ(memo_->Text(), u"locked");
 }
 
-TEST_F(Memo, TakesOneStepBackAndForth) {
+TEST_F(Memo, UndoesAndRedoesOneStep) {
   Type(U"abc");
   Press(MacKey::Back);
   Command(U'z');
@@ -131,7 +131,7 @@ TEST_F(Memo, TakesOneStepBackAndForth) {
   EXPECT_EQ(memo_->Text(), u"new");
 }
 
-TEST_F(Memo, SelectsWithTheKeys) {
+TEST_F(Memo, SelectsWithTheKeyboard) {
   memo_->SetText(u"one two\rthree");
   Press(MacKey::Right, Shift, 3);
   EXPECT_EQ(Selection(), (Span{0, 3}));
@@ -149,7 +149,7 @@ TEST_F(Memo, SelectsWithTheKeys) {
   EXPECT_EQ(memo_->Text(), u"x");
 }
 
-TEST_F(Memo, KeepsItsColumnOnTheWayDown) {
+TEST_F(Memo, KeepsItsColumnWhenMovingByLines) {
   memo_->SetText(u"a long line\r-\ranother line");
   memo_->Select(8, 8);
   Press(MacKey::Down);
@@ -242,7 +242,7 @@ TEST_F(Memo, WrapsAndScrolls) {
   EXPECT_EQ(memo_->VMax(), -1);
 }
 
-TEST_F(Memo, ScrollsOnWhileTheMouseIsHeldOutside) {
+TEST_F(Memo, KeepsScrollingWhileTheMouseIsHeldOutside) {
   String text;
   for (int i = 0; i < 40; ++i) text += u"line\r";
   memo_->SetText(text);
@@ -252,7 +252,7 @@ TEST_F(Memo, ScrollsOnWhileTheMouseIsHeldOutside) {
   Mouse(Form, MouseAction::Up, 50, 150);
 }
 
-TEST_F(Memo, StaysSoundWhateverIsDoneToIt) {
+TEST_F(Memo, KeepsAValidStateUnderRandomInput) {
   std::mt19937 random(7);
   const auto below = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
   constexpr int keys[] = {MacKey::Left, MacKey::Right,  MacKey::Up,     MacKey::Down, MacKey::Home,
@@ -298,7 +298,7 @@ TEST_F(Memo, ZoomsWithTheWheel) {
   EXPECT_EQ(memo_->QuickFont()->Height(), 8);
 }
 
-TEST_F(Memo, LetsTheFormHaveReturnAndEscape) {
+TEST_F(Memo, LosesTheFocusOnReturnAndEscape) {
   auto* next = Add<TQuickEdit>({10, 120, 210, 140});
   memo_->SetOptions(qmSingleLine);
   Press(MacKey::Return);
@@ -332,13 +332,13 @@ TEST_F(Memo, OffersItsCommandsInAMenu) {
   EXPECT_EQ(Selection(), (Span{0, 7}));
 }
 
-TEST_F(Memo, RefusesWhatItsModeForbids) {
+TEST_F(Memo, RejectsWhatItsModeForbids) {
   memo_->SetText(u"fixed");
   memo_->SetAccessMode(qmReadOnly);
   memo_->SetFocus();
   Settle();
   Type(U"x");
-  Command(U'e');  // only a text that may be edited can be locked and unlocked
+  Command(U'e');  // only editable text can be locked and unlocked
   Type(U"x");
   Command(U'a');
   Command(U'x');

@@ -16,13 +16,13 @@ CharacterKind KindOf(char16_t c) {
     const char16_t upper = ToUpper(c);
     return IsIn(upper, u'A', u'Z') || IsIn(c, u'0', u'9') ? CharacterKind::Word : CharacterKind::Other;
   }
-  // Letters of all scripts. Signs and punctuation have ranges of their own.
+  // Everything else is a letter of some script, except for the ranges of symbols and punctuation.
   const bool sign = c < 0xC0 || c == 0xD7 || c == 0xF7 || IsIn(c, 0x2010, 0x2BFF) || IsIn(c, 0x3001, 0x3020) ||
                     IsIn(c, 0xD800, 0xF8FF) || IsIn(c, 0xFE30, 0xFE6F) || IsIn(c, 0xFF00, 0xFF0F);
   return sign ? CharacterKind::Other : CharacterKind::Word;
 }
 
-/// Accents and other marks that are drawn over the character before them.
+/// Returns whether the character is an accent or another mark that is drawn over the previous character.
 bool IsMark(char16_t c) {
   return IsIn(c, 0x300, 0x36F) || IsIn(c, 0x1AB0, 0x1AFF) || IsIn(c, 0x1DC0, 0x1DFF) || IsIn(c, 0x20D0, 0x20FF) ||
          IsIn(c, 0xFE00, 0xFE0F) || IsIn(c, 0xFE20, 0xFE2F);
@@ -30,77 +30,77 @@ bool IsMark(char16_t c) {
 
 }  // namespace
 
-bool TQuickMemoStrings::IsInsideCharacter(int place) const {
-  if (place <= 0 || place >= Length()) return false;
-  const char16_t before = At(place - 1), after = At(place);
+bool TQuickMemoStrings::IsInsideCharacter(int index) const {
+  if (index <= 0 || index >= Length()) return false;
+  const char16_t before = At(index - 1), after = At(index);
   if (IsIn(after, 0xDC00, 0xDFFF)) return IsIn(before, 0xD800, 0xDBFF);
   return IsMark(after) && before > u' ';
 }
 
-int TQuickMemoStrings::NextCharacter(int place) const {
+int TQuickMemoStrings::NextCharacter(int index) const {
   do {
-    ++place;
-  } while (IsInsideCharacter(place));
-  return std::min(place, Length());
+    ++index;
+  } while (IsInsideCharacter(index));
+  return std::min(index, Length());
 }
 
-int TQuickMemoStrings::PreviousCharacter(int place) const {
+int TQuickMemoStrings::PreviousCharacter(int index) const {
   do {
-    --place;
-  } while (IsInsideCharacter(place));
-  return std::max(place, 0);
+    --index;
+  } while (IsInsideCharacter(index));
+  return std::max(index, 0);
 }
 
-int TQuickMemoStrings::NextWord(int place) const {
-  if (place >= Length()) return Length();
-  if (KindOf(At(place)) == CharacterKind::Break) return place + 1;
-  while (place < Length() && KindOf(At(place)) == CharacterKind::Word) ++place;
-  while (place < Length() && KindOf(At(place)) != CharacterKind::Word && At(place) != u'\r') ++place;
-  return place;
+int TQuickMemoStrings::NextWord(int index) const {
+  if (index >= Length()) return Length();
+  if (KindOf(At(index)) == CharacterKind::Break) return index + 1;
+  while (index < Length() && KindOf(At(index)) == CharacterKind::Word) ++index;
+  while (index < Length() && KindOf(At(index)) != CharacterKind::Word && At(index) != u'\r') ++index;
+  return index;
 }
 
-int TQuickMemoStrings::PreviousWord(int place) const {
-  if (place > 0 && At(place - 1) == u'\r') return place - 1;
-  while (place > 0 && KindOf(At(place - 1)) != CharacterKind::Word && At(place - 1) != u'\r') --place;
-  while (place > 0 && KindOf(At(place - 1)) == CharacterKind::Word) --place;
-  return place;
+int TQuickMemoStrings::PreviousWord(int index) const {
+  if (index > 0 && At(index - 1) == u'\r') return index - 1;
+  while (index > 0 && KindOf(At(index - 1)) != CharacterKind::Word && At(index - 1) != u'\r') --index;
+  while (index > 0 && KindOf(At(index - 1)) == CharacterKind::Word) --index;
+  return index;
 }
 
-int TQuickMemoStrings::LineStart(int place) const {
-  while (place > 0 && At(place - 1) != u'\r') --place;
-  return place;
+int TQuickMemoStrings::LineStart(int index) const {
+  while (index > 0 && At(index - 1) != u'\r') --index;
+  return index;
 }
 
-int TQuickMemoStrings::LineEnd(int place) const {
-  while (place < Length() && At(place) != u'\r') ++place;
-  return place;
+int TQuickMemoStrings::LineEnd(int index) const {
+  while (index < Length() && At(index) != u'\r') ++index;
+  return index;
 }
 
-TQuickMemoStrings::TSpan TQuickMemoStrings::WordAt(int place) const {
+TQuickMemoStrings::TSpan TQuickMemoStrings::WordAt(int index) const {
   const auto kind = [this](int i) { return i < 0 || i >= Length() ? CharacterKind::Break : KindOf(At(i)); };
-  CharacterKind wanted = kind(place);
-  // Behind the end of a word it is still that word.
-  if (wanted != CharacterKind::Word && kind(place - 1) != CharacterKind::Break) wanted = kind(place - 1);
-  if (wanted == CharacterKind::Break) return {place, place};
-  TSpan span{place, place};
+  CharacterKind wanted = kind(index);
+  // The index after the last letter still belongs to the word.
+  if (wanted != CharacterKind::Word && kind(index - 1) != CharacterKind::Break) wanted = kind(index - 1);
+  if (wanted == CharacterKind::Break) return {index, index};
+  TSpan span{index, index};
   while (kind(span.Start - 1) == wanted) --span.Start;
   while (kind(span.End) == wanted) ++span.End;
   return span;
 }
 
-TQuickMemoStrings::TSpan TQuickMemoStrings::LineAt(int place) const {
-  return {LineStart(place), std::min(LineEnd(place) + 1, Length())};
+TQuickMemoStrings::TSpan TQuickMemoStrings::LineAt(int index) const {
+  return {LineStart(index), std::min(LineEnd(index) + 1, Length())};
 }
 
-void TQuickMemoStrings::MoveCaret(int place, bool selecting) {
-  place = std::clamp(place, 0, Length());
-  if (IsInsideCharacter(place)) place = PreviousCharacter(place);
+void TQuickMemoStrings::MoveCaret(int index, bool selecting) {
+  index = std::clamp(index, 0, Length());
+  if (IsInsideCharacter(index)) index = PreviousCharacter(index);
   if (selecting && Selection.Empty()) Anchor = Caret;
-  Caret = place;
+  Caret = index;
   if (selecting) {
     Selection = {std::min(Anchor, Caret), std::max(Anchor, Caret)};
   } else {
-    Selection = {place, place};
+    Selection = {index, index};
   }
 }
 
@@ -115,8 +115,8 @@ void TQuickMemoStrings::Insert(StringView text) {
   PutCaret(Caret + static_cast<int>(text.size()));
 }
 
-void TQuickMemoStrings::PutCaret(int place) {
-  Caret = NextCharacter(place - 1);
+void TQuickMemoStrings::PutCaret(int index) {
+  Caret = NextCharacter(index - 1);
   Selection = {Caret, Caret};
 }
 

@@ -6,11 +6,10 @@
 
 namespace meshlo {
 
-/// A text with its caret and selection, as an editor keeps it. Places are counted in code units; the caret never stands
-/// inside a character that takes several of them, as a pair of surrogates or a letter with accents of their own. Lines
-/// end in CR.
+/// The text of an editor, with caret and selection. Indices count UTF-16 code units. The caret is never inside a
+/// character of several units, such as a surrogate pair or a letter with combining accents. Lines end in CR.
 struct TQuickMemoStrings {
-  /// From one place up to another one.
+  /// A part of the text, from Start up to but not including End.
   struct TSpan {
     int Start = 0, End = 0;
     bool Empty() const { return Start >= End; }
@@ -20,29 +19,29 @@ struct TQuickMemoStrings {
   String Text;
   int Caret = 0;
   TSpan Selection;
-  int Anchor = 0;  // the end of the selection that stays while the other follows the caret
+  int Anchor = 0;  // the fixed end of the selection; the other end follows the caret
 
   int Length() const { return static_cast<int>(Text.size()); }
   StringView SelectedText() const { return Part(Selection); }
 
-  // The nearest place before or after one at which there is something to stop
-  int NextCharacter(int place) const;
-  int PreviousCharacter(int place) const;
-  /// The beginning of a word, or the end of the line.
-  int NextWord(int place) const;
-  int PreviousWord(int place) const;
-  int LineStart(int place) const;
-  int LineEnd(int place) const;
-  /// The word at the place, or what stands between two of them.
-  TSpan WordAt(int place) const;
-  /// With the break at its end.
-  TSpan LineAt(int place) const;
+  // Return the nearest index, after or before the given one, at which the caret can stop
+  int NextCharacter(int index) const;
+  int PreviousCharacter(int index) const;
+  /// Words stop at their first letter, lines at their end.
+  int NextWord(int index) const;
+  int PreviousWord(int index) const;
+  int LineStart(int index) const;
+  int LineEnd(int index) const;
+  /// Returns the word at the index, or the spaces or punctuation between two words.
+  TSpan WordAt(int index) const;
+  /// Returns the line including its break.
+  TSpan LineAt(int index) const;
 
-  /// Moves the caret there and selects what lies between it and the anchor, or nothing.
-  void MoveCaret(int place, bool selecting);
+  /// Moves the caret. With `selecting`, selects the text between the anchor and the caret, otherwise nothing.
+  void MoveCaret(int index, bool selecting);
   void Select(TSpan span) { Selection = span, Anchor = span.Start, Caret = span.End; }
   void Delete(TSpan span);
-  /// In place of the selection.
+  /// Replaces the selection.
   void Insert(StringView text);
 
  private:
@@ -50,10 +49,11 @@ struct TQuickMemoStrings {
     return StringView(Text).substr(static_cast<std::size_t>(span.Start),
                                    static_cast<std::size_t>(span.End - span.Start));
   }
-  char16_t At(int place) const { return Text[static_cast<std::size_t>(place)]; }
-  bool IsInsideCharacter(int place) const;
-  /// After a change, which can have put an accent on the letter before the caret.
-  void PutCaret(int place);
+  char16_t At(int index) const { return Text[static_cast<std::size_t>(index)]; }
+  bool IsInsideCharacter(int index) const;
+  /// Sets the caret after a change of the text. If this index is now inside a character, because the change has put an
+  /// accent after a letter, the caret goes behind the character.
+  void PutCaret(int index);
 };
 
 }  // namespace meshlo

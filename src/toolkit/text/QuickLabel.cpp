@@ -56,7 +56,7 @@ void TQuickLabel::SetStyle(TQuickLabelStyle value) {
   Invalidate();
 }
 
-/// Round corners show what lies behind the label, too.
+/// A label with round corners is transparent, too, because it does not cover its corners.
 void TQuickLabel::UpdateTransparent() { SetTransparent((options_ & loTransparent) || style_ != QL_Square); }
 
 void TQuickLabel::SetAlignment(TAlignment value) {
@@ -113,7 +113,7 @@ TRect TQuickLabel::GetTextRect() {
               Width() + (across == TextRight ? 0 : FarAway), Height() + (down == TextBottom ? 0 : FarAway)};
   const std::uint32_t covered = options_ & loAutoSize ? TextReturnRect | TextReturnCovered : TextReturnCovered;
   QuickFont()->LayoutTextPositions(Caption(), text, textFlags_ | covered);
-  // The text is drawn a pixel higher, and engraved text once more a pixel lower.
+  // The text is drawn a pixel higher. Engraved text is drawn a second time, a pixel lower.
   const auto below = [](double v) { return static_cast<int>(std::floor(v)); };
   TRect rect{below(text.Left), below(text.Top) - !(options_ & loNoMoveUp), RoundUpToInt(text.Right),
              RoundUpToInt(text.Bottom) + !!(options_ & loShowDisabled)};
@@ -124,7 +124,7 @@ TRect TQuickLabel::GetTextRect() {
 void TQuickLabel::UpdateTextRect() {
   const TRect rect = GetTextRect();
   if (rect == textRect_) return;
-  Invalidate();  // what it covered until now
+  Invalidate();  // the area painted so far
   textRect_ = rect;
   InvalidateParentPaintList(this);
   if (Parent()) InvalidateThroughHost(this);

@@ -6,26 +6,27 @@ namespace meshlo {
 
 enum TQuickLabelStyle : std::uint8_t { QL_Square, QL_Rounded, QL_RoundedTop, QL_RoundedBottom, QL_RoundedSubtle };
 
-/// A set.
+/// A set of TQuickLabelOption.
 using TQuickLabelOptions = std::uint16_t;
 enum TQuickLabelOption : TQuickLabelOptions {
-  loAutoSize = 1,   // the control becomes as large as the text,
-  loAutoWidth = 2,  // or as wide
+  loAutoSize = 1,   // the control takes the size of the text
+  loAutoWidth = 2,  // the control takes the width of the text
   loKeepInside = 4,
   loVCenter = 8,
-  loVCenterUpper = 0x10,  // capitals stand in the middle
+  loVCenterUpper = 0x10,  // centres capital letters vertically
   loWordWrap = 0x20,
   loEndEllipsis = 0x40,
-  loPathEllipsis = 0x80,  // in the middle
+  loPathEllipsis = 0x80,  // ellipsis in the middle
   loTransparent = 0x100,
   loNoFlicker = 0x200,     // no effect
-  loNoClicks = 0x400,      // the mouse goes through it
-  loShowDisabled = 0x800,  // engraved
-  loNoMoveUp = 0x1000,     // else the text stands a pixel higher
+  loNoClicks = 0x400,      // the mouse goes through the label
+  loShowDisabled = 0x800,  // engraved text
+  loNoMoveUp = 0x1000,     // without this, the text is drawn a pixel higher
   loHCenter = 0x2000,
 };
 
-/// A text, with or without a background. Text that is wider than the control shows beside it.
+/// A text, with or without a background. With loAutoSize or loAutoWidth, text that does not fit is drawn beyond the
+/// edges of the control.
 class TQuickLabel : public TQuickGraphicControl {
   MESHLO_CLASS(TQuickLabel, TQuickGraphicControl)
  public:
@@ -58,7 +59,7 @@ class TQuickLabel : public TQuickGraphicControl {
   TAlignment alignment_ = taLeftJustify;
   TQuickLabelOptions options_ = loAutoSize;
   std::uint32_t textFlags_ = 0;
-  TRect textRect_;  // what the label paints
+  TRect textRect_;  // the painted area
 };
 
 }  // namespace meshlo

@@ -111,19 +111,19 @@ void TQuickCustomMemo::SetAccessMode(TQuickMemoAccessMode value) {
 }
 
 void TQuickCustomMemo::SetEffectiveAccess(TQuickMemoAccessMode value) {
-  const bool looksOnly = value == qmViewOnly, lookedOnly = std::exchange(access_, value) == qmViewOnly;
-  if (looksOnly) ReleaseFocusToForm(this);
-  if (looksOnly != lookedOnly) SetTabStop(!looksOnly);
-  SetCursor(looksOnly ? crDefault : crIBeam);
+  const bool isViewOnly = value == qmViewOnly, wasViewOnly = std::exchange(access_, value) == qmViewOnly;
+  if (isViewOnly) ReleaseFocusToForm(this);
+  if (isViewOnly != wasViewOnly) SetTabStop(!isViewOnly);
+  SetCursor(isViewOnly ? crDefault : crIBeam);
   Touch.InteractiveGestures = igZoom | igPan;
-  Touch.InteractiveGestureOptions = looksOnly ? igoPanSingleFingerVertical : 0;
+  Touch.InteractiveGestureOptions = isViewOnly ? igoPanSingleFingerVertical : 0;
   Touch.TabletOptions = toPressAndHold;
   UpdateTextFlags();
 }
 
 // --- Editing
 
-String TQuickCustomMemo::Fitting(StringView text, int room) const {
+String TQuickCustomMemo::FitText(StringView text, int room) const {
   String result = ReplaceAll(ReplaceAll(text, u"\r\n", u"\r"), u"\n", u"\r");
   if (Has(qmSingleLine)) std::ranges::replace(result, u'\r', u' ');
   std::erase(result, u'\0');
@@ -138,7 +138,7 @@ String TQuickCustomMemo::Fitting(StringView text, int room) const {
 void TQuickCustomMemo::SetText(const String& value) {
   const int caret = text_.Caret;
   text_ = {};
-  text_.Text = Fitting(value, MaxLength);
+  text_.Text = FitText(value, MaxLength);
   text_.MoveCaret(Has(qmSingleLine) ? text_.Length() : caret, false);
   undo_.reset();
   Relayout();
@@ -178,7 +178,7 @@ void TQuickCustomMemo::InsertCharacter(char32_t character) {
 void TQuickCustomMemo::PasteText(StringView text) {
   if (!CanEdit() || text.empty()) return;
   const int room = MaxLength - text_.Length() + text_.Selection.End - text_.Selection.Start;
-  Edit([&](TQuickMemoStrings& all) { all.Insert(Fitting(text, room)); });
+  Edit([&](TQuickMemoStrings& all) { all.Insert(FitText(text, room)); });
 }
 
 void TQuickCustomMemo::Select(int start, int end) {
@@ -188,10 +188,10 @@ void TQuickCustomMemo::Select(int start, int end) {
   ShowState(before);
 }
 
-void TQuickCustomMemo::MoveCaret(int place, bool selecting) {
+void TQuickCustomMemo::MoveCaret(int index, bool selecting) {
   const TQuickMemoStrings::TSpan before = text_.Selection;
   InvalidateRect(CaretRect(text_.Caret));
-  text_.MoveCaret(place, selecting);
+  text_.MoveCaret(index, selecting);
   ShowState(before);
 }
 

@@ -17,31 +17,31 @@ enum TQuickMemoAccessMode : std::uint8_t {
   qmViewOnly,
 };
 
-/// A set.
+/// A set of the flags below.
 using TQuickMemoOptions = std::uint16_t;
 constexpr TQuickMemoOptions qmSingleLine = 1u << 0;
-constexpr TQuickMemoOptions qmWordBreak = 1u << 1;    // lines that are too long go on below, from a word on
-constexpr TQuickMemoOptions qmCharBreak = 1u << 2;    // or from any character on
-constexpr TQuickMemoOptions qmFillWidth = 1u << 3;    // what is broken fills its lines, unless it can be edited
+constexpr TQuickMemoOptions qmWordBreak = 1u << 1;    // wraps long lines between words
+constexpr TQuickMemoOptions qmCharBreak = 1u << 2;    // wraps long lines at any character
+constexpr TQuickMemoOptions qmFillWidth = 1u << 3;    // justifies wrapped text, unless it can be edited
 constexpr TQuickMemoOptions qmAutoYOffset = 1u << 4;  // centres capitals in their lines
 constexpr TQuickMemoOptions qmPassword = 1u << 5;
 constexpr TQuickMemoOptions qmNumerical = 1u << 6;
 constexpr TQuickMemoOptions qmNoZoom = 1u << 7;
-constexpr TQuickMemoOptions qmUseTab = 1u << 8;              // the Tab key is a character
+constexpr TQuickMemoOptions qmUseTab = 1u << 8;              // the Tab key inserts a tab
 constexpr TQuickMemoOptions qmNoUnfocus = 1u << 9;           // Escape and Return are left to the form
-constexpr TQuickMemoOptions qmNoUnfocusOnAccept = 1u << 10;  // Return clicks instead of going to the next control
-constexpr TQuickMemoOptions qmVFadeOut = 1u << 11;           // text fades in the upper and lower margin
+constexpr TQuickMemoOptions qmNoUnfocusOnAccept = 1u << 10;  // Return calls OnClick instead of leaving the editor
+constexpr TQuickMemoOptions qmVFadeOut = 1u << 11;           // the text fades out in the upper and lower margin
 constexpr TQuickMemoOptions qmHFadeOut = 1u << 12;           // no effect
 
 using TGetDisplayTextEvent = Event<void(TObject* sender, String& text)>;
 
-/// An editor for a line or a page of text. It takes back one step, and the step after that again.
+/// An editor for a line or a page of text. Undo reverts the last change, and the next undo restores it.
 class TQuickCustomMemo : public TVectorPanel {
   MESHLO_CLASS(TQuickCustomMemo, TVectorPanel)
  public:
   TNotifyEvent OnChange;
-  TNotifyEvent OnAccept;                  // Return in a single line
-  TGetDisplayTextEvent OnGetDisplayText;  // what is shown in place of the text; as long as that, if it is to be edited
+  TNotifyEvent OnAccept;                  // Return was pressed in a single-line editor
+  TGetDisplayTextEvent OnGetDisplayText;  // may change the text that is shown; must keep its length if it can be edited
   int MaxLength = MaxInt;
 
   using Super::Create;
@@ -62,15 +62,15 @@ class TQuickCustomMemo : public TVectorPanel {
   void SetAlignment(TAlignment value);
   TQuickMemoAccessMode AccessMode() const { return accessMode_; }
   void SetAccessMode(TQuickMemoAccessMode value);
-  /// What the user chose in the menu: one who may edit can lock the text for a while.
+  /// Returns the mode in effect. In the context menu, the user can make an editable text read-only for a while.
   TQuickMemoAccessMode EffectiveAccess() const { return access_; }
-  /// Between the text and the edges.
+  /// Sets the distances between the text and the edges.
   void SetTextMargins(int x, int y);
-  /// A pixel; its alpha counts, too.
+  /// The colour and opacity of the selection.
   TPixel SelColor() const { return selColor_; }
   void SetSelColor(TPixel value);
 
-  // Commands of the user; each does nothing where the access mode forbids it
+  // User commands. Each does nothing if the access mode forbids it.
   void Undo() { Perform(UndoEdit); }
   void Cut() { Perform(CutText); }
   void Copy() { Perform(CopyText); }
@@ -89,10 +89,10 @@ class TQuickCustomMemo : public TVectorPanel {
   void UpdateScrollers() override;
   void ScrollerChanged(TObject* sender) override;
   void PaintBackground() override;
-  /// The place in the text that a click at a point of the control means.
+  /// Returns the index at which a click at this point of the control puts the caret.
   int CharIndexAtPoint(int x, int y) const;
-  /// Of the caret at a place in the text, where the control shows it now.
-  TRect CaretRect(int place) const;
+  /// Returns where the control currently shows a caret at this index.
+  TRect CaretRect(int index) const;
 
  private:
   enum class MouseMode { None, Characters, Words, Lines };
@@ -112,9 +112,9 @@ class TQuickCustomMemo : public TVectorPanel {
   };
   struct TMenuEntry;
   struct TLine {
-    int First;            // character
+    int First;            // index of the first character
     float Top;            // in the content
-    char16_t Formats[2];  // codes that are in force here; 0 for none
+    char16_t Formats[2];  // format codes in force at the start of the line; 0 for none
   };
 
   bool Has(TQuickMemoOptions option) const { return (options_ & option) != 0; }
@@ -122,21 +122,21 @@ class TQuickCustomMemo : public TVectorPanel {
   bool Wraps() const { return !Has(qmSingleLine) && Has(qmWordBreak | qmCharBreak); }
 
   // Editing
-  /// With one step to undo, if that changes anything.
+  /// Changes the text. If it is then different, the previous state can be restored by Undo.
   void Edit(FunctionRef<void(TQuickMemoStrings&)> change);
   void TextChanged();
   void DeletePart(int start, int end);
   void InsertCharacter(char32_t character);
-  /// The text as the editor keeps it, cut to the room that there is.
-  String Fitting(StringView text, int room) const;
-  void MoveCaret(int place, bool selecting);
+  /// Returns the text with the editor's line breaks, cut to `room` code units.
+  String FitText(StringView text, int room) const;
+  void MoveCaret(int index, bool selecting);
   void MoveByLines(int lines, bool selecting);
   void ShowState(TQuickMemoStrings::TSpan selectedBefore);
 
   // Keys and commands
   void WMChar(TMessage& message);
   void CMDialogKey(TMessage& message);
-  /// What a message from elsewhere asks for.
+  /// Returns the command that a window message requests, or Nothing.
   static TCommand CommandOf(const TMessage& message);
   void Perform(TCommand command);
   bool CanPerform(TCommand command) const;
@@ -147,20 +147,20 @@ class TQuickCustomMemo : public TVectorPanel {
   void CheckShortCut(TObject* sender, TMessage& message, TBeforeIsShortcutResult& result);
 
   // Mouse
-  void BeginSelecting(TShiftState shift, int place);
-  void SelectTo(int place);
+  void BeginSelecting(TShiftState shift, int index);
+  void SelectTo(int index);
   void ZoomTo(float height, TPoint point);
 
   // Layout
-  /// With `decorated` as it is drawn, else as it is laid out.
+  /// Returns the text as it is drawn if `decorated`, otherwise as it is laid out.
   String GetDisplayText(bool decorated);
   void UpdateTextFlags();
   void FontChanged();
   void Relayout();
   TRectD LayoutRect(bool besideBar);
   void IndexLines(StringView text);
-  const TQFCharPos& CharPos(int place) const;
-  /// The last line that begins above a height in the content.
+  const TQFCharPos& CharPos(int index) const;
+  /// Returns the last line that begins at or above this height of the content.
   int LineAtHeight(double y) const;
 
   // Painting
@@ -185,21 +185,21 @@ class TQuickCustomMemo : public TVectorPanel {
 
   std::uint32_t textFlags_ = 0;
   int lineHeight_ = 1;
-  std::vector<TQFCharPos> positions_;  // of each character, the break after the last one, and the line after that
+  std::vector<TQFCharPos> positions_;  // one for each character, the final break, and the line below
   std::vector<TLine> lines_;
-  TRectD layoutRect_;  // what the text was laid out in
+  TRectD layoutRect_;  // the rectangle used for the last layout
   bool layingOut_ = false;
 
-  double desiredX_ = 0;  // that the caret keeps on its way up and down
+  double desiredX_ = 0;  // horizontal position that the caret keeps when it moves up or down
   std::uint32_t lastActivity_ = 0;
   int caretAlpha_ = 0;
   MouseMode mouseMode_ = MouseMode::None;
-  TQuickMemoStrings::TSpan pressed_;  // the word or line at which a selection began
-  int panOrigin_ = 0;                 // the height in the content that a finger took
-  float pinchUnit_ = 1;               // distance of two fingers for a pixel of the font's height
+  TQuickMemoStrings::TSpan pressed_;  // the word or line in which the mouse was pressed
+  int panOrigin_ = 0;                 // the height in the content at which a pan gesture began
+  float pinchUnit_ = 1;               // finger distance per pixel of the font height
 };
 
-/// Without scroll bars, as fields in forms are.
+/// An editor without scroll bars, for fields in forms.
 class TQuickEdit : public TQuickCustomMemo {
   MESHLO_CLASS(TQuickEdit, TQuickCustomMemo)
  public:

@@ -11,7 +11,7 @@
 #include "window/KeyCodes.h"
 #include "window/WindowApi.h"
 
-// Keys, the mouse and the context menu of the text editor.
+// Keyboard, mouse and context menu of the text editor.
 
 namespace meshlo {
 
@@ -43,7 +43,7 @@ constexpr TQuickCustomMemo::TMenuEntry TQuickCustomMemo::TMenuEntry::All[] = {
 
 namespace {
 
-/// The desktop's program with all characters to choose from; empty when none is installed.
+/// Returns the path of the desktop's character map, or an empty string if none is installed.
 String FindCharacterMap() {
   const char* path = std::getenv("PATH");
   for (const StringView program : {u"gucharmap", u"gnome-characters", u"kcharselect"}) {
@@ -106,7 +106,7 @@ void TQuickCustomMemo::KeyDown(std::uint16_t& key, TShiftState shift) {
       if (CanEdit() && !Has(qmSingleLine)) return InsertCharacter(U'\r');
       break;
     default:
-      // With a menu of its own the control still knows the usual shortcuts.
+      // If the control has been given another menu, the shortcuts of the default menu still work.
       if (further && PopupMenu()) {
         TWMKey message{WM_KEYDOWN, 0, pressed, ShiftStateToKeyData(shift), 0};
         if (ContextMenu()->IsShortCut(message)) return;
@@ -122,8 +122,8 @@ void TQuickCustomMemo::MoveByLines(int lines, bool selecting) {
   desiredX_ = x;
 }
 
-/// Typed characters belong to the editor alone: the form must not take them for keys of its buttons. Return and Escape
-/// go there, though not what Ctrl makes of letters.
+/// Keeps typed characters from the form, which would take them for accelerators of its buttons. Return and Escape are
+/// passed on, but not the control characters that Ctrl and a letter produce.
 void TQuickCustomMemo::WMChar(TMessage& message) {
   const auto character = static_cast<char32_t>(message.WParam);
   if (!CanEdit() || character < U' ' || character == 127) {
@@ -176,7 +176,7 @@ bool TQuickCustomMemo::CanPerform(TCommand command) const {
 }
 
 TQuickCustomMemo::TCommand TQuickCustomMemo::CommandOf(const TMessage& message) {
-  constexpr int deviceBits = 0xF000;  // where an application command comes from
+  constexpr int deviceBits = 0xF000;  // the device that sent an application command
   constexpr std::size_t firstCommand = 34;
   constexpr TCommand commands[] = {UndoEdit, UndoEdit /* redo */, CopyText, CutText, PasteClipboard};
   switch (message.Msg) {
@@ -273,7 +273,7 @@ void TQuickCustomMemo::MenuClick(TObject* sender) {
   Perform(static_cast<TCommand>(static_cast<TMenuItem*>(sender)->Tag));
 }
 
-/// Without a selection, Ctrl and Delete take the next word.
+/// Ctrl+Delete is the shortcut for Clear only if there is a selection. Otherwise it deletes the next word.
 void TQuickCustomMemo::CheckShortCut(TObject*, TMessage& message, TBeforeIsShortcutResult& result) {
   if (LowWord(message.WParam) == VK_DELETE && text_.Selection.Empty()) result = bsrStopCheckingForShortcut;
 }
@@ -286,30 +286,30 @@ void TQuickCustomMemo::MouseDown(TMouseButton button, TShiftState shift, int x, 
   if (!self || access_ == qmViewOnly || button > mbRight || !GetViewRect().Contains({x, y})) return;
   if (!Focused()) {
     SetFocus();
-    // The click that brings the keys here leaves alone what is selected.
+    // A click that focuses the editor keeps the selection.
     if (!self || (CanEdit() && !text_.Selection.Empty())) return;
   }
   if (button == mbLeft) BeginSelecting(shift, CharIndexAtPoint(x, y));
 }
 
-void TQuickCustomMemo::BeginSelecting(TShiftState shift, int place) {
+void TQuickCustomMemo::BeginSelecting(TShiftState shift, int index) {
   mouseMode_ = MouseMode::Characters;
-  if (shift & ssShift) return MoveCaret(place, true);
-  pressed_ = {place, place};
+  if (shift & ssShift) return MoveCaret(index, true);
+  pressed_ = {index, index};
   if (shift & ssCtrl) {
     mouseMode_ = MouseMode::Lines;
-    pressed_ = text_.LineAt(place);
+    pressed_ = text_.LineAt(index);
   } else if (shift & ssDouble) {
     mouseMode_ = MouseMode::Words;
-    pressed_ = text_.WordAt(place);
+    pressed_ = text_.WordAt(index);
   }
   Select(pressed_.Start, pressed_.End);
 }
 
-void TQuickCustomMemo::SelectTo(int place) {
-  if (mouseMode_ == MouseMode::Characters) return MoveCaret(place, true);
-  const TQuickMemoStrings::TSpan reached = mouseMode_ == MouseMode::Lines ? text_.LineAt(place) : text_.WordAt(place);
-  if (place < pressed_.Start) {
+void TQuickCustomMemo::SelectTo(int index) {
+  if (mouseMode_ == MouseMode::Characters) return MoveCaret(index, true);
+  const TQuickMemoStrings::TSpan reached = mouseMode_ == MouseMode::Lines ? text_.LineAt(index) : text_.WordAt(index);
+  if (index < pressed_.Start) {
     Select(pressed_.End, reached.Start);
   } else {
     Select(pressed_.Start, std::max(pressed_.End, reached.End));
@@ -331,10 +331,10 @@ void TQuickCustomMemo::MouseUp(TMouseButton button, TShiftState shift, int x, in
 
 void TQuickCustomMemo::ZoomTo(float height, TPoint point) {
   if (Has(qmSingleLine | qmNoZoom)) return;
-  const int place = CharIndexAtPoint(point.X, point.Y), top = CaretRect(place).Top;
+  const int index = CharIndexAtPoint(point.X, point.Y), top = CaretRect(index).Top;
   QuickFont()->SetHeight(std::clamp(height, 8.f, static_cast<float>(DispMetrics().ScaleFloor(32))));
   StopSmoothing();
-  ScrollTo(VerticalAxis, VPos() + CaretRect(place).Top - top, smKeepInside);
+  ScrollTo(VerticalAxis, VPos() + CaretRect(index).Top - top, smKeepInside);
 }
 
 bool TQuickCustomMemo::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) {

@@ -9,14 +9,14 @@
 #include "toolkit/text/QuickMemo.h"
 #include "window/WindowApi.h"
 
-// How the text editor lays out its text, finds places in it, and paints.
+// Layout, hit testing and painting of the text editor.
 
 namespace meshlo {
 namespace {
 
 constexpr double Endless = 0x1FFFFFFF;
 
-/// A star where the font has one.
+/// Returns a star if the font has one, otherwise an asterisk.
 char16_t PasswordCharacter() {
   const TQuickFont* face = FindFontFace("P_Normal");
   return face && FindText(face->FileName(), u"segoeui") != StringView::npos ? u'\u2605' : u'*';
@@ -56,7 +56,7 @@ void TQuickCustomMemo::UpdateTextFlags() {
 
 void TQuickCustomMemo::FontChanged() {
   TQuickFont& font = *QuickFont();
-  // What the line height adds to that of the font is shared between above and below.
+  // If the line height exceeds that of the font, the difference is divided equally above and below the text.
   double offset = (font.LineHeight() - double(font.RawLineHeight())) / 2;
   if (Has(qmAutoYOffset) && !Has(qmSingleLine)) offset -= (font.CenteredHeight() - double(font.RawLineHeight())) / 2;
   if (font.YSpacing != 1 || Has(qmAutoYOffset)) font.YOffset = std::floor(offset);
@@ -85,7 +85,7 @@ void TQuickCustomMemo::Relayout() {
   if (IsLoading() || IsDestroying() || layingOut_) return;
   const DuringLife now(this, layingOut_, true);
   lineHeight_ = std::max(1, Has(qmSingleLine) ? Height() - 2 * marginY_ : QuickFont()->LineHeight());
-  // The break gives the place behind the last character a position, too.
+  // With a final break, the index after the last character has a position, too.
   const String text = GetDisplayText(false) + u'\r';
   TRectD covered;
   int bottom = 0;
@@ -114,10 +114,10 @@ void TQuickCustomMemo::IndexLines(StringView text) {
   }
 }
 
-const TQFCharPos& TQuickCustomMemo::CharPos(int place) const {
+const TQFCharPos& TQuickCustomMemo::CharPos(int index) const {
   static constexpr TQFCharPos nowhere;
   if (positions_.empty()) return nowhere;
-  return positions_[std::min(static_cast<std::size_t>(std::max(place, 0)), positions_.size() - 1)];
+  return positions_[std::min(static_cast<std::size_t>(std::max(index, 0)), positions_.size() - 1)];
 }
 
 int TQuickCustomMemo::LineAtHeight(double y) const {
@@ -136,13 +136,13 @@ int TQuickCustomMemo::CharIndexAtPoint(int x, int y) const {
   }
   const double across = x + HPos();
   const int first = lines_[line].First;
-  int place = line + 1 < lines_.size() ? lines_[line + 1].First - 1 : text_.Length();
-  while (place > first && (CharPos(place - 1).Left + CharPos(place - 1).Right) / 2 >= across) --place;
-  return text_.NextCharacter(place - 1);
+  int index = line + 1 < lines_.size() ? lines_[line + 1].First - 1 : text_.Length();
+  while (index > first && (CharPos(index - 1).Left + CharPos(index - 1).Right) / 2 >= across) --index;
+  return text_.NextCharacter(index - 1);
 }
 
-TRect TQuickCustomMemo::CaretRect(int place) const {
-  const TQFCharPos& at = CharPos(place);
+TRect TQuickCustomMemo::CaretRect(int index) const {
+  const TQFCharPos& at = CharPos(index);
   const int left = RoundToInt(at.Left) - HPos(), top = Has(qmSingleLine) ? marginY_ : RoundToInt(at.Top) - VPos();
   return {left, top, left + std::max(DispMetrics().LineWidth, lineHeight_ / 20), top + lineHeight_};
 }
@@ -151,7 +151,7 @@ TRect TQuickCustomMemo::CaretRect(int place) const {
 
 void TQuickCustomMemo::ScrollerChanged(TObject* sender) {
   Super::ScrollerChanged(sender);
-  if (Has(qmVFadeOut)) InvalidateView();  // faded pixels were moved
+  if (Has(qmVFadeOut)) InvalidateView();  // scrolling has moved faded pixels
 }
 
 void TQuickCustomMemo::PaintBackground() {
@@ -198,7 +198,8 @@ void TQuickCustomMemo::PaintText(TDIB& image) {
   if (lines_.empty()) return;
   String text = GetDisplayText(true);
   TRectD rect = layoutRect_;
-  // Of a long text only the lines that can be seen, and one around them for letters that reach out of theirs.
+  // Draw only the visible lines of a long text, and one more on each side, because letters can extend beyond their
+  // line.
   if (!Has(qmSingleLine) && text.size() + 2 == positions_.size()) {
     const TRect clip = image.ClipRect();
     const auto first = static_cast<std::size_t>(LineAtHeight(clip.Top + VPos() - lineHeight_));
@@ -245,7 +246,7 @@ void TQuickCustomMemo::BlinkStep() {
   const bool focused = Focused();
   int alpha = 0;
   if (focused) {
-    // Soft, with a rest at both ends; at full strength while something happens.
+    // The caret fades in and out, with a pause at both ends. During input it stays at full strength.
     constexpr double period = 800;
     const double phase = (GetTickCount() - lastActivity_ - 100.0) / period;
     const double wave = std::cos(phase * 2 * std::numbers::pi), flat = 1 - std::pow(1 - std::abs(wave), 3);
@@ -256,7 +257,7 @@ void TQuickCustomMemo::BlinkStep() {
     InvalidateView();
   }
   if (std::exchange(caretAlpha_, alpha) != alpha) InvalidateRect(CaretRect(text_.Caret));
-  // The mouse, held beyond an edge, scrolls on.
+  // Keep scrolling while the mouse is held beyond an edge.
   if (!focused || mouseMode_ == MouseMode::None) return;
   const TPoint mouse = ScreenToClient(GetCursorPos());
   if (!GetViewRect().Contains(mouse)) SelectTo(CharIndexAtPoint(mouse.X, mouse.Y));
