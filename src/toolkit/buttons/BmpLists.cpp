@@ -13,7 +13,7 @@ void TDIBmpList::Create(TComponent* owner) {
 }
 
 void TDIBmpList::Destroy() {
-  if (glyph_) glyph_->OnChange = nullptr;  // buttons may go on with it
+  if (glyph_) glyph_->OnChange = nullptr;  // buttons may still use the strip
   Super::Destroy();
 }
 

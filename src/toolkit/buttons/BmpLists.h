@@ -7,7 +7,7 @@
 
 namespace meshlo {
 
-/// An image strip that several controls show.
+/// An image strip that several controls can share.
 using TSharedGlyph = std::shared_ptr<TDIBmp>;
 TSharedGlyph NewSharedGlyph();
 
@@ -15,7 +15,7 @@ TSharedGlyph NewSharedGlyph();
 class TDIBmpList : public TComponent {
   MESHLO_CLASS(TDIBmpList, TComponent)
  public:
-  int DefaultWidth = 0, DefaultHeight = 0;  // of one image, as of the last change of the strip
+  int DefaultWidth = 0, DefaultHeight = 0;  // size of one image when the strip last changed
 
   using Super::Create;
   void Create(TComponent* owner) override;

@@ -7,30 +7,30 @@
 
 namespace meshlo {
 
-/// A set.
+/// A set of TSelectorOption.
 using TSelectorOptions = std::uint16_t;
 enum TSelectorOption : TSelectorOptions {
-  seCanSlide = 1,          // a drag selects what it crosses; else only one with the right button does
-  seNoAutoMax = 2,         // the range is not that of the grid
-  seAnimate = 4,           // the selection glides
-  seEndless = 8,           // counts on from the other end
+  seCanSlide = 1,          // a drag selects the cells it crosses; without this, only a drag with the right button does
+  seNoAutoMax = 2,         // the range does not follow the grid
+  seAnimate = 4,           // the selection fades from cell to cell
+  seEndless = 8,           // the value wraps around at the ends
   seAltOrder = 0x10,       // cells are counted down the columns
-  seMustFit = 0x20,        // cells of any size fill the control; else they are equal
-  seCacheCellRect = 0x40,  // keeps the cells between changes of the grid
-  seMultiImage = 0x80,     // a new value shows in the whole control
+  seMustFit = 0x20,        // cells fill the control; without this, all have the same size
+  seCacheCellRect = 0x40,  // caches the rectangles of the cells
+  seMultiImage = 0x80,     // a new value repaints the whole control
   seShowDisabled = 0x100,
 };
 
 struct TCellInfo {
   TRect Rect;
-  float Level = 0;  // how selected it looks, 0 to 1
+  float Level = 0;  // how selected the cell looks, 0 to 1
 };
 
-/// Lets one cell of a grid be selected. It paints nothing: it lies over a picture, or a descendant paints it.
+/// Selects one cell of a grid. Paints nothing itself: it is placed over an image, or a descendant paints the cells.
 class TNoPaintSelector : public TCustomSelector {
   MESHLO_CLASS(TNoPaintSelector, TCustomSelector)
  public:
-  TStringList Hints;  // one for each cell, as far as they go
+  TStringList Hints;  // one for each cell; may be shorter
 
   static std::span<const Property> Published();
 
@@ -41,13 +41,13 @@ class TNoPaintSelector : public TCustomSelector {
   void SetOptions(TSelectorOptions value);
   int NumCols() const { return numCols_; }
   int NumRows() const { return numRows_; }
-  /// At least 1 of each.
+  /// Values below 1 count as 1.
   virtual void SetGrid(int cols, int rows);
   int CellWidth() const { return std::max(1, Width() / numCols_); }
   int CellHeight() const { return std::max(1, Height() / numRows_); }
 
   void ChangeValue(int value, bool notify) override;
-  /// The nearest cell to the point.
+  /// Returns the cell that is nearest to the point.
   int CellAt(int x, int y) const;
   TCellInfo GetCellInfo(int index) const;
   TRect CellRect(int index) const { return GetCellInfo(index).Rect; }
@@ -59,7 +59,7 @@ class TNoPaintSelector : public TCustomSelector {
   bool DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) override;
 
  protected:
-  /// The range, and the cells that are kept, after the size or the grid changed.
+  /// Updates the range and the cached cells after the size or the grid has changed.
   void UpdateCells();
 
  private:
@@ -71,16 +71,16 @@ class TNoPaintSelector : public TCustomSelector {
 
   TSelectorOptions options_ = 0;
   int numCols_ = 3, numRows_ = 3;
-  std::vector<TCellInfo> cells_;  // empty unless the options ask for it
+  std::vector<TCellInfo> cells_;  // cache, empty unless the options require it
 };
 
 using TOnPaintCell_PaintBoxSelector = Event<void(TObject* sender, int cellNum, float cellValue, const TRect& rect)>;
 
-/// A selector that its owner paints, cell by cell and the selected one last.
+/// A selector whose cells are painted by OnPaintCell, the selected one last.
 class TPaintBoxSelector : public TNoPaintSelector {
   MESHLO_CLASS(TPaintBoxSelector, TNoPaintSelector)
  public:
-  TNotifyEvent OnPaint;  // what lies behind the cells
+  TNotifyEvent OnPaint;  // paints the background of the cells
   TOnPaintCell_PaintBoxSelector OnPaintCell;
 
   using Super::Create;
@@ -95,13 +95,13 @@ class TPaintBoxSelector : public TNoPaintSelector {
 
 enum TCaptionAlign : std::uint8_t { tlaLeft, tlaRight };
 
-/// A small switch: a lever on a rounded rail, with a caption for each position. It has one row or one column, and two
-/// columns at most.
+/// A small switch: a lever on a rounded rail, with a caption for each position. It has one column, or one row of two
+/// columns.
 class TSwitchSelector : public TPaintBoxSelector {
   MESHLO_CLASS(TSwitchSelector, TPaintBoxSelector)
  public:
   TStringList Captions;
-  TCaptionAlign CaptionAlign = tlaRight;  // the side of the captions
+  TCaptionAlign CaptionAlign = tlaRight;  // the side on which the captions are
 
   static std::span<const Property> Published();
 
@@ -117,7 +117,7 @@ class TSwitchSelector : public TPaintBoxSelector {
   void PaintCell(int index, const TCellInfo& cell) override;
 
  private:
-  /// Where the levers go: along the middle of a rail as wide as a row.
+  /// The rail of the lever: its thickness, its left edge, and the first and last position of the lever's centre.
   struct TRail {
     double Size, Left, First, Last;
   };

@@ -40,7 +40,7 @@ TPoint TVectorCheckBox::GlyphSize() {
 
 namespace {
 
-constexpr float Seam = 0.70710678118f;  // by which neighbouring rings overlap
+constexpr float Seam = 0.70710678118f;  // overlap of neighbouring rings
 
 struct MarkColors {
   TColor32 Off, On, Gloss;
@@ -99,8 +99,8 @@ class MarkPainter {
     constexpr TColor32 white = 0xFFFFFF, black = 0;
     const float half = static_cast<float>(place_.Height()) / 2;
     const float rim = std::min(std::max(std::nearbyint(half * 2 / 7), 2.0f), metrics_.LineWidthF * 3);
-    const float edge = half + 0.5f - std::max(rim / 2 + 0.25f, 1.5f);  // where the light on the rim begins
-    // The lens of one grows when it is lit, the next sits a little deeper.
+    const float edge = half + 0.5f - std::max(rim / 2 + 0.25f, 1.5f);  // inner radius of the light on the rim
+    // The lens of VCS_Brellow grows when it lights up. That of VCS_RoundLed2 has a slightly smaller seat.
     float lens = half - rim + (style == VCS_Brellow ? rim * on_ : 0);
     const float seat = lens + (style == VCS_RoundLed2 ? -0.1f : 0.1f);
     if (colors_.PlainRim && (style == VCS_RoundLed || style == VCS_RoundLed3)) {
@@ -123,7 +123,7 @@ class MarkPainter {
                      Part(256), 2);
   }
 
-  /// Light from below, and its reflection.
+  /// Draws a lens that is lit from below, with a reflection.
   void Lens(float radius) {
     const double r = radius - 1, inner = r - 0.22, gap = std::max(inner * 0.065, 0.5);
     engine_.SetRadialGradientFocus(x_, y_ + r + 0.5, 2 * r, 0, 1, VectorFillPaint);
@@ -154,7 +154,7 @@ class MarkPainter {
     engine_.DrawPath(VectorFillPath);
   }
 
-  /// A ring that draws in around a dot.
+  /// Draws a ring that contracts around a dot when the box is checked.
   void Flat(bool round) {
     const auto width = static_cast<float>(place_.Width()), height = static_cast<float>(place_.Height());
     const float size = std::min(width, height), line = std::max(size * 0.1f, 1.2f);
@@ -212,7 +212,7 @@ class MarkPainter {
     fill(bar, bright, Clear(bright));
   }
 
-  /// A small light in a sunken frame.
+  /// Draws a small light in a sunken frame.
   void Framed() {
     const int two = metrics_.ScaleFloor(2), one = metrics_.ScaleFloor(1);
     TRect frame = place_;
@@ -240,7 +240,7 @@ class MarkPainter {
   const TDispMetrics& metrics_;
   const MarkColors colors_;
   const float on_;
-  const float x_, y_;  // of the middle
+  const float x_, y_;  // the centre
   const TColor32 face_, dark_;
   TColor32 gloss_;
 };

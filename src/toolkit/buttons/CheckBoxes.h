@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// A button that each click turns over, with its caption beside the mark.
+/// A button that each click toggles, with a caption beside its mark.
 class TQuickCheckBox : public TQuickBtn {
   MESHLO_CLASS(TQuickCheckBox, TQuickBtn)
  public:
@@ -27,12 +27,13 @@ enum TVectorCheckBoxCheckStyle : std::uint8_t {
   VCS_Zint,
 };
 
-/// A check box that draws its mark itself. With an FXType the mark fades.
+/// A check box that draws its mark itself. The mark fades if an FXType is set.
 class TVectorCheckBox : public TQuickCheckBox {
   MESHLO_CLASS(TVectorCheckBox, TQuickCheckBox)
  public:
-  // These show with the next paint. An ExtraColor other than clNone is that of a plain rim.
-  int CheckSize = 0;  // in pixels; 0 goes by the height and the font
+  // Changes show at the next repaint. With an ExtraColor other than clNone, VCS_RoundLed and VCS_RoundLed3 have a plain
+  // rim in that colour.
+  int CheckSize = 0;  // in pixels; 0 derives the size from the height and the font
   TVectorCheckBoxCheckStyle CheckStyle = VCS_RoundLed;
   TColor CheckOffColor = RGB(65, 72, 75);
   TColor CheckOnColor = RGB(232, 80, 40);

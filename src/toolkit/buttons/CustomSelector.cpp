@@ -24,7 +24,7 @@ int TCustomSelector::AroundRange(std::int64_t value) const {
 }
 
 int TCustomSelector::TakeWheelNotches(int wheelDelta) {
-  if ((wheelDelta < 0) != (wheelRest_ < 0)) wheelRest_ = 0;  // turned back
+  if ((wheelDelta < 0) != (wheelRest_ < 0)) wheelRest_ = 0;  // the direction has changed
   wheelRest_ += wheelDelta;
   const int notches = wheelRest_ / WheelNotch;
   wheelRest_ %= WheelNotch;

@@ -6,18 +6,18 @@
 
 namespace meshlo {
 
-/// When a control stands out for users who asked for high visibility.
+/// When a control is highlighted for users who have enabled high visibility.
 enum THighVisibilityMode : std::uint8_t { HV_Off, HV_Always, HV_OnDown };
 
-/// When a control lights up, and whether it goes on and off meanwhile.
+/// When a control lights up, and whether it then blinks.
 enum TFXWhen : std::uint8_t { FX_OnPress, FX_OnOver, FX_OnDemand };
 enum TFXBlink : std::uint8_t { FX_NoBlink, FX_BlinkOnPress, FX_BlinkOnOver };
 
-/// The caption for a value.
+/// Provides the caption for a value.
 using TOnVectorDigiGetText = Event<void(TObject* sender, int thisValue, String& thisText)>;
 
-/// Between a normalized value and its text: a kind from 1 to 13 writes the text in that unit, 0 reads it. False when it
-/// cannot.
+/// Converts between a normalized value and its text. With a `kind` from 1 to 13, writes the text in that unit; with 0,
+/// reads the text. Returns false if this is not possible.
 using TTypeInConvertProc = bool (*)(std::uint32_t context, int kind, double& value, String& text);
 
 /// The base of controls that hold a whole number: buttons, selectors, wheels.
@@ -26,30 +26,31 @@ class TCustomSelector : public TQuickGraphicControl {
  public:
   static constexpr int NoDefaultValue = MaxInt;
 
-  TNotifyEvent OnChange;   // the value moves
-  TNotifyEvent OnRelease;  // the user has set it
+  TNotifyEvent OnChange;   // the value has changed
+  TNotifyEvent OnRelease;  // the user has finished a change
   std::int64_t TagEx = 0;
 
-  // How the value is typed in and read out. Without a hook it is a plain number.
+  // Conversion of the value to text and back. Without a hook, the text is a plain number.
   TTypeInConvertProc ValueTextHook = nullptr;
-  std::uint32_t ValueTextKind = 0;  // tells the hook which value of its owner this is
-  int ValueTextMode = 0;            // the unit, 1 to 13; 0 for none
+  std::uint32_t ValueTextKind = 0;  // the hook's `context`, which identifies this value for its owner
+  int ValueTextMode = 0;            // the hook's `kind`: a unit from 1 to 13; 0 for none
 
   int Min() const { return min_; }
   int Max() const { return max_; }
-  /// The value stays.
+  /// Keeps the value, even if it is outside the new range.
   virtual void SetRange(int min, int max);
   int Value() const { return value_; }
-  /// Without OnChange.
+  /// Changes the value without calling OnChange.
   void SetValue(int value) { ChangeValue(value, false); }
   virtual void ChangeValue(int value, bool notify) = 0;
-  /// The value's place in the range, 0 to 1.
+  /// Returns the position of the value in the range, from 0 to 1.
   double GetNormalizedValue() const { return (double(value_) - min_) * scale_; }
   void SetNormalizedValue(double value);
 
   int DefaultValue() const { return defaultValue_; }
   virtual void SetDefaultValue(int value) { defaultValue_ = value; }
-  /// As the user's wish, with both events. Nothing without a default value.
+  /// Sets the default value and calls both events, as if the user had changed it. Does nothing if there is no default
+  /// value.
   void ResetToDefault();
 
   THighVisibilityMode HighVisibility() const { return highVisibility_; }
@@ -57,11 +58,12 @@ class TCustomSelector : public TQuickGraphicControl {
 
  protected:
   void StoreValue(int value) { value_ = value; }
-  /// `value` moved into the range.
+  /// Returns the value limited to the range.
   int InRange(int value) const { return std::max(min_, std::min(value, max_)); }
-  /// `value` counted on from the other end when it leaves the range.
+  /// Returns the value wrapped around at the ends of the range.
   int AroundRange(std::int64_t value) const;
-  /// Whole notches that the wheel has turned, upwards positive. Touch pads send them in small parts.
+  /// Returns the whole notches that the wheel has turned, upwards positive. Parts of a notch, which touch pads send,
+  /// are added up.
   int TakeWheelNotches(int wheelDelta);
 
  private:

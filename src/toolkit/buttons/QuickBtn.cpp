@@ -21,7 +21,7 @@ void TCustomQuickBtn::Create(TComponent* owner) {
   SetDefaultValue(0);
   QuickFont();
   UpdateTransparency();
-  ControlStyle &= ~(csClickEvents | csDoubleClicks);  // it tells itself what a click is
+  ControlStyle &= ~(csClickEvents | csDoubleClicks);  // the button detects clicks itself
   SetBounds(0, 0, 32, 32);
 }
 
@@ -42,7 +42,7 @@ void TCustomQuickBtn::Loaded() {
 void TCustomQuickBtn::Dispatch(TMessage& message) {
   switch (message.Msg) {
     case WM_CONTEXTMENU:
-      // Its own menu was there for the press: the parent's must not follow.
+      // The press has already opened the button's own menu. That of the parent must not open as well.
       if (PopupAlign == Popup_Normal || !OpensMenu(mbRight)) Super::Dispatch(message);
       message.Result = 1;
       return;
@@ -146,23 +146,23 @@ void TCustomQuickBtn::MouseDown(TMouseButton button, TShiftState shift, int x, i
   Super::MouseDown(button, shift, x, y);
   if (!self) return;
   if (OpensMenu(button)) {
-    // The framework opens a menu that has no place of its own.
+    // With Popup_Normal, the menu is a context menu, which the framework opens.
     if (PopupAlign != Popup_Normal) DoPopup(PopupMenu(), PopupAlign);
     return;
   }
   if (button != mbLeft) return;
   if ((options_ & tbFocusParent) && Parent()) Parent()->SetFocus();
   if (!self) return;
-  if (!pressedFrom_) pressedFrom_ = down_;
-  if ((options_ & tbNoRelease) && *pressedFrom_) {
-    pressedFrom_.reset();
+  if (!downBeforePress_) downBeforePress_ = down_;
+  if ((options_ & tbNoRelease) && *downBeforePress_) {
+    downBeforePress_.reset();
     return SetMouseCapture(false);
   }
-  SetDown(!*pressedFrom_);
+  SetDown(!*downBeforePress_);
   SetMouseOver(true);
   if (!(options_ & tbDirectClick)) return;
   if (StayDown()) {
-    pressedFrom_.reset();
+    downBeforePress_.reset();
   } else if ((shift & ssExtra1) && FXWhen == FX_OnOver) {
     StartFXBlink(true);
   }
@@ -173,9 +173,9 @@ void TCustomQuickBtn::MouseMove(TShiftState shift, int x, int y) {
   if (IsIgnoredExtraMouseEvent(this, shift)) return;
   const TControlWatch self(this);
   Super::MouseMove(shift, x, y);
-  if (!self || (options_ & tbNoLostFocus) || !pressedFrom_) return;
+  if (!self || (options_ & tbNoLostFocus) || !downBeforePress_) return;
   const bool inside = PtInClientRect(x, y);
-  SetDown(inside != *pressedFrom_);
+  SetDown(inside != *downBeforePress_);
   SetMouseOver(inside);
 }
 
@@ -183,15 +183,15 @@ void TCustomQuickBtn::MouseUp(TMouseButton button, TShiftState shift, int x, int
   if (button == mbLeft && IsIgnoredExtraMouseEvent(this, shift)) return;
   const TControlWatch self(this);
   const AtExit released([&] {
-    if (!self || (button != mbLeft && !pressedFrom_)) return;
-    pressedFrom_.reset();
+    if (!self || (button != mbLeft && !downBeforePress_)) return;
+    downBeforePress_.reset();
     ReleaseQuickCapture(this);
     if (!StayDown() && !(options_ & tbOnOver)) SetDown(false);
     if (self && (shift & ssExtra1)) SetMouseOver(false);
   });
-  if (button == mbLeft && pressedFrom_) {
+  if (button == mbLeft && downBeforePress_) {
     if (TPoint{x, y} == CancelledPress) {
-      SetDown(*pressedFrom_);
+      SetDown(*downBeforePress_);
     } else if (!(options_ & tbDirectClick) && mouseOver_) {
       if (!StayDown() && (shift & ssExtra1) && FXWhen == FX_OnOver) StartFXBlink(true);
       Click();
@@ -251,7 +251,7 @@ void TCustomQuickBtn::SetStyle(TBtnFrameStyle value) {
 }
 
 void TCustomQuickBtn::UpdateTransparency() {
-  // Round corners, glyphs and translucent borders need something beneath them.
+  // Round corners, glyphs and translucent borders show what is behind the button.
   const bool fills = style_ >= FS_Quesk3D && style_ <= FS_QueskFlatOld && style_ != FS_QueskFlat;
   SetTransparent(!fills || (options_ & (tbTransparent | tbBorder)));
 }
@@ -319,9 +319,9 @@ void TCustomQuickBtn::CopyGlyphFrom(TCustomQuickBtn& button) {
 }
 
 void TCustomQuickBtn::FollowSourceButton() {
-  constexpr int most = 100;  // rather than in a circle for ever
+  constexpr int maxSteps = 100;  // stops circular references
   TCustomQuickBtn* source = sourceButton_;
-  for (int i = 0; source && source->sourceButton_ && i < most; ++i) source = source->sourceButton_;
+  for (int i = 0; source && source->sourceButton_ && i < maxSteps; ++i) source = source->sourceButton_;
   if (source) CopyGlyphFrom(*source);
 }
 
@@ -359,7 +359,7 @@ void TCustomQuickBtn::AutoCropToGlyph() {
   autoCropped_ = true;
   options_ &= ~tbTransparent;
   style_ = FS_Bitmap;
-  SetHotRect(all.Moved(-glyph.Left, -glyph.Top));  // the mouse finds the button where it was
+  SetHotRect(all.Moved(-glyph.Left, -glyph.Top));  // the button still reacts to the mouse in its old area
   SetBoundsAligning(this, Left() + glyph.Left, Top() + glyph.Top, glyph.Width(), glyph.Height());
 }
 

@@ -72,7 +72,7 @@ TBtnFrameInfo TCustomQuickBtn::GetFrameInfo(const TRect& rect) {
   info.BackColor = outline ? extra : RGBOf(GetParentBackgroundColor(this));
   if (style_ == FS_SoberOutlineSwitch && !down_) info.Color = FontColor();
   if (style_ == FS_Pad || style_ == FS_TitleBar || style_ == FS_SoberOutlineColor || style_ == FS_Pad2Color) {
-    // Its light is out while it is up, and both halves of a double pad take turns.
+    // The light of these styles is off while the button is up. The two halves of a double pad light up alternately.
     const TColor32 out = ColorAddBrightness(FontColor(), -144);
     info.Color = BlendColors(color, out, RoundToInt(info.DownAmount * 256));
     if (style_ == FS_Pad2Color) info.Color2 = BlendColors(extra, out, RoundToInt((1 - info.DownAmount) * 256));
@@ -156,7 +156,7 @@ void TCustomQuickBtn::PaintContent(TRectD rect) {
     size = metrics.ScaleFloat(rect.Top + metrics.ScaleFloat(16) < rect.Bottom ? 8 : 6);
     gap = metrics.ScaleFloor(4);
   } else {
-    // It turns from the side towards the menu while the fade runs.
+    // The arrow turns towards the menu during the fade.
     size = std::nearbyint(std::min<double>(metrics.ScaleFloat(9), QuickFont()->TextHeight() + 1));
     angle = FancyAnimationsLevel < 1 || TextAlign == ttaBitmapTop ? -quarter : -quarter * GetFXAmount();
     if (PopupAlign == Popup_Right) angle = 3 * quarter - angle;
@@ -177,7 +177,7 @@ void TCustomQuickBtn::PaintContent(TRectD rect) {
     } else {
       const double end = std::nearbyint(rect.Right) - gap;
       x = end - std::nearbyint((size + 1) / 2);
-      // A caption on the left has all the room until the arrow comes.
+      // A left-aligned caption has the full width until the arrow appears.
       const double away = TextAlign == ttaLeft ? std::pow(1 - GetFXAmount(), 3) : 0;
       text.Right -= room * (1 - away);
       if (TextAlign == ttaRight) text.Right = end - std::nearbyint(size + 1) - metrics.ScaleInt;
@@ -191,7 +191,7 @@ void TCustomQuickBtn::PaintContent(TRectD rect) {
   }
   if (!fits && fxPosition_ == 0) return;
 
-  // To the pixels, as seen along its direction.
+  // Align the arrow with the pixels, along its own direction.
   const double snap = size * spin, middle = snap - size / 4 + 0.5;
   const auto toPixel = [&](double at) { return std::nearbyint(at + middle - 0x1p-16) + snap - (at + middle); };
   const double right = toPixel(x), down = toPixel(y);
@@ -246,7 +246,7 @@ void TCustomQuickBtn::PaintCaption(TRectD& rect, const TRect& glyph, TColor32 co
   int alpha = 272;
   if (!Enabled() || (options_ & tbShowDisabled)) {
     if (IsClassic(style_) && style_ != FS_Glass) {
-      // Engraved: a light edge below dark letters.
+      // Engraved text: a light edge below dark letters.
       TColor32 light;
       MakeBevelColors(RGBOf(Color()), color, light, 96, 60);
       const double dx = DispMetrics().ScaleFloat(1 / 3.0f), dy = (DispMetrics().LineWidth + 1) / 2;
@@ -259,9 +259,9 @@ void TCustomQuickBtn::PaintCaption(TRectD& rect, const TRect& glyph, TColor32 co
     const bool highlighted = (options_ & tbHighlight) && (down_ || (mouseOver_ && (options_ & tbOnOver)));
     const bool opensMenu = (options_ & tbDownArrow) && down_ && style_ != FS_Pad && style_ != FS_Pad2Color;
     if (highlighted || opensMenu) {
-      constexpr int beyond = 352;  // further from the face than the colour itself
+      constexpr int strongContrast = 352;  // above 256: contrasts more with the face than the colour itself
       const bool bare = style_ == FS_Transparent || style_ == FS_VectorTransparent;
-      color = bare && ExtraColor != 0 ? RGBOf(ExtraColor) : BlendColors(color, RGBOf(Color()), beyond);
+      color = bare && ExtraColor != 0 ? RGBOf(ExtraColor) : BlendColors(color, RGBOf(Color()), strongContrast);
     }
   }
   image.DrawTextRectF(*QuickFont(), Caption(), rect, flags, SwapRedBlueOpaque(color), alpha);
@@ -273,7 +273,7 @@ namespace {
 
 bool HasAlpha(const TDIBmp& strip) { return strip.DrawMode == TDIBmpDrawMode::dmAlphaBlend && strip.BitDepth() == 32; }
 
-/// An image of the strip, cut to the size of the place for it.
+/// Returns the rectangle of an image in the strip, cropped to the size of the target.
 TRect CellFor(const TDIBmp& strip, int index, const TRect& place) {
   TRect cell = strip.GetILCellRect(index);
   cell.Right = std::min(cell.Right, cell.Left + place.Width());
@@ -304,7 +304,7 @@ void TCustomQuickBtn::PaintFace(const TRect& rect) {
   DrawGlyph(*glyph_, *QuickCanvas().DIB, rect, CellFor(*glyph_, ILIndex + offset, rect));
 }
 
-/// Between the images of the two states.
+/// Paints a mixture of the images for the two states.
 void TCustomQuickBtn::PaintFadingFace(const TRect& rect) {
   const TRect from = CellFor(*glyph_, ILIndex, rect), to = CellFor(*glyph_, ILIndex + glyphOffsets_.Down, rect);
   const int width = from.Width(), height = from.Height();
@@ -315,7 +315,7 @@ void TCustomQuickBtn::PaintFadingFace(const TRect& rect) {
   if (fxType_ == FX_Blend) {
     glyph_->DrawDIBAlpha(*mixed, 0, 0, to, -RoundToInt(amount * 256));
   } else {
-    // The second image rises from the lower edge.
+    // The second image appears from the lower edge upwards.
     for (int row = 0; row < height; ++row) {
       const double place = row * 1.25 / height + 0.5 - 1.75 * (1 - amount);
       const double wave = std::sin(std::clamp(place, 0.0, 0.5) * std::numbers::pi);

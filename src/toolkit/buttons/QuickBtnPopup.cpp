@@ -7,7 +7,7 @@
 #include "toolkit/menus/QuickPopupMenu.h"
 #include "window/WindowApi.h"
 
-// A button with a menu. Every handler may free the button, or the menu.
+// Menus of buttons. Any handler may free the button or the menu.
 
 namespace meshlo {
 namespace {
@@ -16,7 +16,7 @@ namespace {
 struct MenuColors {
   TColor32 Base, Highlight;
   bool Faded;
-  TQuickMenuWindowEvent Next;  // what the menu had before
+  TQuickMenuWindowEvent Next;  // the menu's previous handler
 
   void Apply(TObject* sender, TQuickPopupMenuWindow* window) {
     window->Prop.SetColorScheme(Base, Highlight);
@@ -32,7 +32,7 @@ MenuColors ColorsOf(TCustomQuickBtn* button) {
   return {ColorAddBrightness(color, 128), HSLToColor(h, std::min(2 * l, 1.f), s), button->ShowDisabled(), {}};
 }
 
-/// The corners towards the menu that would leave a gap.
+/// Squares the corners next to the menu, which would otherwise leave a gap.
 void FlattenCorners(TBtnCorners& corners, TPopupAlign align) {
   constexpr std::size_t topLeft = 0, topRight = 1, bottomRight = 2, bottomLeft = 3;
   const auto flatten = [&](std::size_t corner) {
@@ -46,7 +46,8 @@ void FlattenCorners(TBtnCorners& corners, TPopupAlign align) {
 
 }  // namespace
 
-/// Where the menu opens in the button's coordinates. `span` becomes the straight part of that edge.
+/// Returns the point at which the menu opens, in the button's coordinates. `span` receives the length of the straight
+/// part of that edge.
 TPoint TCustomQuickBtn::GetPopupPoint(TPopupAlign align, TPopupAlignment alignment, int& span) {
   int border = GetBorderWidth(), start = std::max(border - 1, 0);
   span = (align == Popup_Right ? Height() : Width()) - 2 * start;
@@ -64,7 +65,7 @@ TPoint TCustomQuickBtn::GetPopupPoint(TPopupAlign align, TPopupAlignment alignme
   return {x, align == Popup_Top ? border : Height() - border};
 }
 
-void TCustomQuickBtn::DoPopup(TPopupMenu* menu, TPopupAlign align, bool asWide) {
+void TCustomQuickBtn::DoPopup(TPopupMenu* menu, TPopupAlign align, bool matchWidth) {
   const TControlWatch self(this);
   const AtExit closed([&, corners = Corners, wasDown = down_, fxWhen = FXWhen, fxBlink = FXBlink] {
     if (!self) return;
@@ -73,7 +74,7 @@ void TCustomQuickBtn::DoPopup(TPopupMenu* menu, TPopupAlign align, bool asWide) 
       FXWhen = fxWhen;
       FXBlink = fxBlink;
       const TPoint mouse = ScreenToClient(GetCursorPos());
-      mouseOver_ = true;  // as it looks now
+      mouseOver_ = true;  // the button still looks like this
       SetMouseOver(PtInClientRect(mouse.X, mouse.Y));
     }
     Invalidate();
@@ -86,7 +87,7 @@ void TCustomQuickBtn::DoPopup(TPopupMenu* menu, TPopupAlign align, bool asWide) 
 
   int span = 0;
   TPoint point = GetPopupPoint(align, menu ? menu->Alignment : paLeft, span);
-  // It stays lit while the mouse is in the menu.
+  // The button stays lit while the mouse is in the menu.
   if (FXWhen == FX_OnOver) {
     FXWhen = FX_OnPress;
     FXBlink = FX_NoBlink;
@@ -97,7 +98,7 @@ void TCustomQuickBtn::DoPopup(TPopupMenu* menu, TPopupAlign align, bool asWide) 
   if (!self) return;
   if (own) menu = PopupMenu();
   int& minWidth = DefaultMenuProp->MinWidth;
-  const During widened(minWidth, asWide ? span : minWidth);
+  const During widened(minWidth, matchWidth ? span : minWidth);
   PopupMenuAt(menu, ClientToScreen(point), align);
 }
 

@@ -84,14 +84,14 @@ void TQuickCombo::ChangeValue(int value, bool notify) {
   if (notify) OnChange(this);
 }
 
-/// As the open list shows them.
+/// Returns the indices of the lines in the open list, in the order in which they are shown.
 std::vector<int> TQuickCombo::ListedLines() const {
   const bool sorted = Options2 & tbSorted;
   std::vector<int> lines;
   for (int line = 0; line < Items.Count(); ++line) {
     const String& text = Items[line];
     if (text.empty() && (Options2 & tbRemoveEmptyMenus)) continue;
-    // A title has no place among sorted lines.
+    // Separators and titles make no sense among sorted lines.
     if (!sorted || CanBeChosen(text)) lines.push_back(line);
   }
   if (sorted) {
@@ -106,7 +106,7 @@ TCIFlags TQuickCombo::FlagsOf(int line) {
   return flags;
 }
 
-/// To the next line that can be chosen, or the one before; from either end to the other.
+/// Selects the next or previous line that can be chosen, and wraps around at the ends.
 void TQuickCombo::Step(int direction) {
   std::vector<int> lines = ListedLines();
   std::erase_if(lines,
@@ -120,7 +120,7 @@ void TQuickCombo::Step(int direction) {
 
 // --- The open list
 
-/// With their hints. The current line stays the current one.
+/// Also removes their hints. The current line stays selected.
 void TQuickCombo::RemoveEmptyLines() {
   int current = CurrentIndex();
   {
@@ -188,7 +188,7 @@ void TQuickCombo::EditItem() {
   const TControlWatch self(this);
   if (!ShowNameDialog(at.X, at.Y, TranslateText(u"Name"), text) || !self) return;
   OnAcceptEdit(this, text);
-  // A line that became a title could not be chosen any more, nor renamed back.
+  // A line that became a title could not be selected any more, and so not be renamed back.
   if (self && line < Items.Count() && CanBeChosen(text)) Items.Put(line, text);
 }
 
@@ -213,13 +213,13 @@ void TQuickCombo::MouseUp(TMouseButton button, TShiftState shift, int x, int y) 
   Super::MouseUp(button, shift, x, y);
 }
 
-/// What lies around the combo box never scrolls instead.
+/// Handles the wheel in any case, so that a panel around the combo box does not scroll.
 bool TQuickCombo::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) {
   if (!GetCaptureControl()) Super::DoMouseWheel(shift, wheelDelta, mousePos);
   return true;
 }
 
-/// By one notch of the wheel.
+/// Called for each notch of the wheel.
 bool TQuickCombo::Turn(int direction) {
   const TControlWatch self(this);
   Step(direction);

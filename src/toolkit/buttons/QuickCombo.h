@@ -6,32 +6,32 @@
 
 namespace meshlo {
 
-/// Lets the user edit a line of text in a small dialog, at a point of the screen. False when the user gave it up. The
-/// layer that has the dialog supplies it at start-up; until then nothing can be renamed.
+/// Opens a dialog at a point of the screen, in which the user can edit a line of text. Returns false if the user
+/// cancels. The layer that contains the dialog sets this at start-up. Without it, lines cannot be renamed.
 extern bool (*ShowNameDialog)(int x, int y, const String& caption, String& name);
 
-/// A set.
+/// A set of the flags below.
 using TCIFlags = std::uint8_t;
 constexpr TCIFlags CIDisabled = 1;
 constexpr TCIFlags CIHidden = 2;
-constexpr TCIFlags CIBreak = 4;  // begins a column
+constexpr TCIFlags CIBreak = 4;  // begins a new column
 constexpr TCIFlags CIChecked = 8;
 constexpr TCIFlags CICheckable = 16;
 
-/// A drop-down list. Its value counts the lines that can be chosen: one that begins with "-" is a separator or a title.
-/// The wheel and the outer buttons of the mouse step through the lines without opening the list.
+/// A drop-down list. Its value counts only the lines that can be chosen: those that begin with "-" are separators or
+/// titles. The wheel and the side buttons of the mouse step through the lines without opening the list.
 class TQuickCombo : public TCustomQuickBtn {
   MESHLO_CLASS(TQuickCombo, TCustomQuickBtn)
  public:
   TStringList Items;
-  TStringList Hints;  // by the index of the line; may be shorter
-  /// May correct what the user made of a line.
+  TStringList Hints;  // one for each line; may be shorter
+  /// Called after the user has renamed a line. The handler may correct the text.
   Event<void(TObject* sender, String& text)> OnAcceptEdit;
-  /// Asked for each line when the list opens, and when the user steps through the lines.
+  /// Called for each line when the list opens, and when the user steps through the lines.
   Event<void(TObject* sender, int itemIndex, TCIFlags& flags)> OnGetItemFlags;
   /// May change how the open list shows a line.
   Event<void(TObject* sender, String& text)> OnAddMenuItem;
-  /// Between the folders of a line, which become sub-menus of the open list. Empty when lines have none.
+  /// Separates the folders in a line, which are sub-menus in the open list. If it is empty, lines have no folders.
   String MenuPathSeparator;
   TQuickMenuWindowEvent OnOpenWindow, OnCloseWindow;
 
@@ -43,9 +43,9 @@ class TQuickCombo : public TCustomQuickBtn {
   void Dispatch(TMessage& message) override;
 
   void ChangeValue(int value, bool notify) override;
-  /// The number of lines that can be chosen.
+  /// Returns the number of lines that can be chosen.
   int ItemCount() const { return IndexToValue(Items.Count()); }
-  /// The line that shows a value, Items.Count() when there is none; and back.
+  /// Convert between values and indices of lines. A value without a line gives Items.Count().
   int ValueToIndex(int value) const;
   int IndexToValue(int index) const;
   int CurrentIndex() const { return ValueToIndex(Value()); }
@@ -59,7 +59,7 @@ class TQuickCombo : public TCustomQuickBtn {
   bool DoMouseWheelUp(TShiftState, TPoint) override { return Turn(-1); }
 
  protected:
-  /// Adds a row for each line, with its index in Tag.
+  /// Adds an item for each line. Its Tag is the index of the line.
   void FillMenu(TMenuItem* root, const TNotifyEvent& onClick);
 
  private:
@@ -73,8 +73,8 @@ class TQuickCombo : public TCustomQuickBtn {
   void MenuItemAdded(TQuickMenuItem* item, const String& line);
   void ItemClick(TObject* item);
 
-  TQuickPopupMenu* menu_ = nullptr;  // owned; made when the list opens first
-  bool renames_ = false;             // the right button was pressed for it
+  TQuickPopupMenu* menu_ = nullptr;  // owned; created when the list first opens
+  bool renames_ = false;             // the right button was pressed to rename the line
 };
 
 }  // namespace meshlo

@@ -104,7 +104,7 @@ void TQuickSheetSelector::SortSheets() {
   Arrange();
 }
 
-/// Keeps a page in front that can be used, the first one if need be.
+/// Makes sure that an enabled page is shown: if the active one is disabled, the first that is not.
 void TQuickSheetSelector::ChooseSheet() {
   if (IsLoading() || IsDestroying()) return;
   const TControlWatch self(this);
@@ -139,8 +139,8 @@ void TQuickSheetSelector::SetActiveIndex(int index) { SetActiveSheet(SheetAt(ind
 
 void TQuickSheetSelector::TabClick(TObject* tab) {
   const TControlWatch self(this);
-  const AtExit clickedOn([&] {
-    if (self) UpdateTabs();  // the press changed the tab, whatever came of it
+  const AtExit updated([&] {
+    if (self) UpdateTabs();  // the click has pressed the tab, even if the page stays the same
   });
   const auto clicked = std::ranges::find_if(sheets_, [=](const TQuickSheetProps* sheet) { return sheet->tab_ == tab; });
   if (clicked != sheets_.end()) SetActiveSheet(*clicked);

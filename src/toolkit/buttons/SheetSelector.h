@@ -7,15 +7,15 @@ namespace meshlo {
 
 class TQuickSheetSelector;
 
-/// What makes a control a page of a selector. Its caption stands on the tab; a disabled page has none.
+/// Makes a control a page of a TQuickSheetSelector. Its caption is shown on the tab. A disabled page has no tab.
 class TQuickSheetProps {
  public:
   TQuickSheetSelector* Selector() const { return selector_; }
   void SetSelector(TQuickSheetSelector* value);
-  /// Its place among the tabs: pages are ordered by it.
+  /// Pages are sorted by this number.
   int SheetIndex() const { return sheetIndex_; }
   void SetSheetIndex(int value);
-  /// The tab's.
+  /// The hint of the tab.
   const String& BtnHint() const { return btnHint_; }
   void SetBtnHint(const String& value);
   virtual TQuickWinControl& Sheet() = 0;
@@ -23,24 +23,24 @@ class TQuickSheetProps {
  protected:
   ~TQuickSheetProps() = default;
   void SheetMessage(const TMessage& message);
-  /// Shows the page in the place of another one, if there was one. `direction` is 1 when its tab stands further right,
-  /// else -1.
+  /// Shows the page in place of `previous`, which may be nullptr. `direction` is 1 if the tab of this page is further
+  /// right, otherwise -1.
   virtual void Appear(TQuickWinControl* previous, int direction);
 
  private:
   friend class TQuickSheetSelector;
 
   TQuickSheetSelector* selector_ = nullptr;
-  TQuickBtn* tab_ = nullptr;  // the selector's
+  TQuickBtn* tab_ = nullptr;  // owned by the selector
   String btnHint_;
   int sheetIndex_ = 0;
 };
 
-/// Switches between pages, which lie anywhere in the form.
+/// Switches between pages, which can be anywhere in the form.
 class TQuickSheetSelector : public TQuickCustomTabSelector {
   MESHLO_CLASS(TQuickSheetSelector, TQuickCustomTabSelector)
  public:
-  /// The handler may choose another page, also the old one.
+  /// Called before the active page changes. The handler may choose another page, or keep the old one.
   Event<void(TObject* sender, TQuickSheetProps*& sheet)> OnChanging;
 
   void Destroy() override;
@@ -70,7 +70,7 @@ class TQuickSheetSelector : public TQuickCustomTabSelector {
   TQuickSheetProps* activeSheet_ = nullptr;
 };
 
-/// A control as a page.
+/// Makes a page of a control class.
 template <class Base>
 class TSheet : public Base, public TQuickSheetProps {
  public:
@@ -106,7 +106,7 @@ class TQuickSheet : public TSheet<TQuickBorderedControl> {
   void PaintBackground() override;
 };
 
-/// A page that scrolls, and with tsFadeAnim slides in while the old one fades.
+/// A page that scrolls. With tsFadeAnim, it slides in while the old page fades.
 class TVectorSheet : public TSheet<TVectorPanel> {
   MESHLO_CLASS(TVectorSheet, TSheet<TVectorPanel>)
  public:
@@ -119,7 +119,7 @@ class TVectorSheet : public TSheet<TVectorPanel> {
 
  protected:
   void Appear(TQuickWinControl* previous, int direction) override;
-  void UpdateTextMetrics() override {}  // the caption stands on the tab
+  void UpdateTextMetrics() override {}  // the caption is on the tab
 
  private:
   void SlideTo(int offset);
@@ -127,9 +127,9 @@ class TVectorSheet : public TSheet<TVectorPanel> {
   void EndSlide();
   static void Animate(void* self) { static_cast<TVectorSheet*>(self)->SlideStep(); }
 
-  Owned<TDIB> before_;  // the page that this one replaces, while it fades
-  float slide_ = 0;     // 1 or -1 when it comes from the right or the left, then towards 0
-  int offset_ = 0;      // by which the content is moved now
+  Owned<TDIB> before_;  // image of the old page while it fades
+  float slide_ = 0;     // 1 or -1 when the page comes in from the right or the left, approaches 0
+  int offset_ = 0;      // current shift of the content
 };
 
 }  // namespace meshlo

@@ -15,7 +15,7 @@ std::span<const Property> TSwitchSelector::Published() {
 
 void TSwitchSelector::Create(TComponent* owner) {
   Super::Create(owner);
-  SetTransparent(true);  // the rail is round
+  SetTransparent(true);  // because the ends of the rail are round
 }
 
 void TSwitchSelector::SetGrid(int cols, int rows) {
@@ -67,7 +67,8 @@ void TSwitchSelector::PaintCell(int index, const TCellInfo& cell) {
   const TRect& r = cell.Rect;
 
   if (index >= 0 && index < Captions.Count() && (!Horizontal() || cell.Level > 0)) {
-    // Beside a vertical switch; in a horizontal one the caption takes the place that the lever leaves.
+    // The captions are beside a vertical switch. In a horizontal one, the caption is in the part of the rail that the
+    // lever leaves free.
     TRectD place{size * 1.25, double(r.Top), double(Width()), double(r.Bottom)};
     if (Horizontal()) {
       place.Left = index == 0 ? size : 0;
@@ -84,7 +85,7 @@ void TSwitchSelector::PaintCell(int index, const TCellInfo& cell) {
   }
   if (cell.Level <= 0) return;
   const double along = !Horizontal() ? (r.Top + r.Bottom) / 2.0 : index == 0 ? rail.First : rail.Last;
-  // Discs are sampled in the middle of pixels.
+  // FillCircleAA counts from the centres of pixels.
   const float x = float((Horizontal() ? along : rail.Left + size / 2) - 0.5);
   const float y = float((Horizontal() ? size / 2 : along) - 0.5);
   const TPixel lever = Options() & seShowDisabled ? ColorAddBrightness(color, -48) : color;

@@ -69,7 +69,7 @@ void TSysBtn::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   if (button == mbRight && sysCommand_ == scCaptionize && form) form->DoSetCaptionized(!form->Captionized(), false);
   if (self) Super::MouseUp(button, shift, x, y);
   if (!self || (sysCommand_ != scMaximize && sysCommand_ != scCaptionize)) return;
-  // The form has changed under the pointer.
+  // The size of the form has changed, so the button may have moved away from the pointer.
   const TPoint point = ScreenToClient(GetCursorPos());
   SetMouseOver(PtInClientRect(point.X, point.Y));
   JumpFXToTarget();

@@ -15,7 +15,7 @@ enum TSysCommand : std::uint8_t {
   scModalOk,
 };
 
-/// A push button of a title bar that does something with the form that owns it.
+/// A push button in a title bar, which performs a command on the form that owns it.
 class TSysBtn : public TQuickBtn {
   MESHLO_CLASS(TSysBtn, TQuickBtn)
  public:

@@ -120,7 +120,7 @@ void TQuickCustomTabSelector::UpdateTab(int index, bool active) {
 
   const int line = DispMetrics().LineWidth, edge = BorderLineCount(BorderStyle());
   const int top = edge + (!active && Has(tsEnlargeActive) ? 2 * line : 0);
-  const int below = active && Has(tsConnectToPanel) ? line : 0;  // where it is cut off, and so open
+  const int below = active && Has(tsConnectToPanel) ? line : 0;  // clips the lower edge, which leaves the tab open
   tab.SetBounds(tab.Left(), top, tab.Width(), ClientHeight() - edge - top + below);
 }
 
@@ -134,9 +134,9 @@ void TQuickCustomTabSelector::UpdateTabs() {
   if (active >= 0) GetTab(active)->BringToFront();
 }
 
-// --- Places
+// --- Layout
 
-/// `halfHeight` is that of a tab inside its border.
+/// `halfHeight` is half the height of a tab inside its border.
 TQuickCustomTabSelector::TTabShape TQuickCustomTabSelector::ShapeOf(bool first, bool last, float halfHeight) const {
   TTabShape shape;
   auto& [topLeft, topRight, bottomRight, bottomLeft] = shape.Corners;
@@ -219,7 +219,7 @@ void TQuickCustomTabSelector::Arrange() {
   const int count = static_cast<int>(tabs.size()), line = DispMetrics().LineWidth;
   const int edge = BorderLineCount(BorderStyle());
   const int height = ClientHeight() - 2 * edge + (Has(tsConnectToPanel) ? line : 0);
-  // The borders of vector tabs lie on each other.
+  // The borders of neighbouring vector tabs overlap.
   const int lines = BorderLineCount(btnBorderStyle_), border = HasVectorTabs() ? lines * line : lines;
   const int gap = HasVectorTabs() ? btnGap_ - border : btnGap_ + 1;
 
@@ -245,8 +245,8 @@ void TQuickCustomTabSelector::Arrange() {
     tabs[i]->Invalidate();
     x += widths[i] - overlaps[i] + gap;
   }
-  const bool placesItself = Align() == alNone || Align() == alLeft || Align() == alRight || Align() == alCustom;
-  if (placesItself && (maxWidth_ > 0 || !Has(tsFillWidth)) && total > 0) {
+  const bool setsOwnWidth = Align() == alNone || Align() == alLeft || Align() == alRight || Align() == alCustom;
+  if (setsOwnWidth && (maxWidth_ > 0 || !Has(tsFillWidth)) && total > 0) {
     SetBoundsAligning(this, Left(), Top(), total + 2 * edge, Height());
   }
   if (self) OnArrange(this);

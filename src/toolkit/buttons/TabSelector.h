@@ -5,12 +5,12 @@
 
 namespace meshlo {
 
-/// The shape of tabs. Slanted ones and arrows reach into their neighbours.
+/// The shape of tabs. Slanted tabs and arrows overlap their neighbours.
 enum TTabSelectorStyle : std::uint8_t {
   tsNormal,
   tsRoundEnds,
   tsAltNormalLeft,   // the last tab ends in a slant
-  tsAltNormalRight,  // the first one begins with one
+  tsAltNormalRight,  // the first tab begins with a slant
   tsItalic,
   tsAltItalic,
   tsClassic,
@@ -21,37 +21,37 @@ enum TTabSelectorStyle : std::uint8_t {
   tsHybrid2Left,
   tsHybrid2Right,
   tsArrow,
-  tsArrowEndless,  // the last tab points on, too
+  tsArrowEndless,  // the last tab has a tip, too
 };
 
-/// A set.
+/// A set of TTabSelectorOption.
 using TTabSelectorOptions = std::uint16_t;
 enum TTabSelectorOption : TTabSelectorOptions {
-  tsFixedWidth = 1 << 0,  // all are as wide as the widest
-  tsFillWidth = 1 << 1,   // they share the width of the selector, or with a MaxWidth shrink to that
+  tsFixedWidth = 1 << 0,  // all tabs are as wide as the widest
+  tsFillWidth = 1 << 1,   // tabs fill the selector or, with a MaxWidth, shrink to that width
   tsShowPressed = 1 << 2,
   tsLeftAlign = 1 << 3,
   tsRightAlign = 1 << 4,
-  tsStayDown = 1 << 5,          // the active tab does
-  tsBottomUp = 1 << 6,          // they hang below what they select
-  tsActiveUp = 1 << 7,          // the others are down
-  tsActiveNoBorder = 1 << 8,    // but the room for one
-  tsInactiveNoBorder = 1 << 9,  // the same
-  tsConnectToPanel = 1 << 10,   // tabs are open towards the panel below
+  tsStayDown = 1 << 5,          // the active tab is down
+  tsBottomUp = 1 << 6,          // tabs are upside down, for pages above them
+  tsActiveUp = 1 << 7,          // the inactive tabs are down instead
+  tsActiveNoBorder = 1 << 8,    // the active tab has no border, but keeps space for it
+  tsInactiveNoBorder = 1 << 9,  // the inactive tabs have no border, but keep space for it
+  tsConnectToPanel = 1 << 10,   // the active tab is open towards the panel below
   tsEnlargeActive = 1 << 11,
-  tsAltZOrder = 1 << 12,     // tabs lie above those before them, not below
-  tsRoughHitTest = 1 << 13,  // the mouse takes their rectangles for their shapes
-  tsFadeAnim = 1 << 14,      // vector sheets slide and fade into each other
+  tsAltZOrder = 1 << 12,     // each tab covers the previous one, not the next
+  tsRoughHitTest = 1 << 13,  // tabs react to the mouse in their whole rectangles
+  tsFadeAnim = 1 << 14,      // vector sheets slide and fade
 };
 
-/// Lays out a row of tabs and shows which one is active. Only the tabs take the mouse.
+/// Lays out a row of tabs and shows which one is active. Only the tabs react to the mouse.
 class TQuickCustomTabSelector : public TQuickBorderedControl {
   MESHLO_CLASS(TQuickCustomTabSelector, TQuickBorderedControl)
  public:
   static constexpr TColor AutoColor = -1;
 
   TNotifyEvent OnChange;
-  TNotifyEvent OnArrange;  // the tabs have got new places
+  TNotifyEvent OnArrange;  // the layout of the tabs has changed
 
   using Super::Create;
   void Create(TComponent* owner) override;
@@ -64,13 +64,14 @@ class TQuickCustomTabSelector : public TQuickBorderedControl {
   TColor GetBackgroundColor() override;
   void PaintBackground() override;
 
-  // Tabs. A hidden one takes no room.
+  // Tabs. Hidden tabs take no space.
   virtual int TabCount() const = 0;
   virtual TQuickBtn* GetTab(int index) const = 0;
-  /// -1 for none.
+  /// Returns -1 if no tab is active.
   virtual int GetActiveIndex() const = 0;
   virtual void SetActiveIndex(int index) = 0;
-  /// To the next tab in this direction, 1 or -1, and from either end to the other. Always true.
+  /// Selects the next visible tab if `step` is 1, or the previous one if it is -1, and wraps around at the ends. Always
+  /// returns true.
   bool SelectRelative(int step);
 
   // Looks
@@ -82,7 +83,7 @@ class TQuickCustomTabSelector : public TQuickBorderedControl {
   void SetBtnStyle(TBtnFrameStyle value);
   TQuickBorderStyle BtnBorderStyle() const { return btnBorderStyle_; }
   void SetBtnBorderStyle(TQuickBorderStyle value) { Change(btnBorderStyle_, value); }
-  /// What the captions have beside them, in all.
+  /// The space on both sides of a caption together.
   int TextSpacing() const { return textSpacing_; }
   void SetTextSpacing(int value) { Change(textSpacing_, value); }
   int BtnGap() const { return btnGap_; }
@@ -90,21 +91,21 @@ class TQuickCustomTabSelector : public TQuickBorderedControl {
   /// 0 for no limit.
   int MaxWidth() const { return maxWidth_; }
   void SetMaxWidth(int value) { Change(maxWidth_, value); }
-  /// AutoColor takes the selector's own, and for the active tab a shade of it.
+  /// AutoColor stands for the selector's own colour, and for a shade of it on the active tab.
   void SetBtnColor(TColor value) { Change(btnColor_, value); }
   void SetBtnPressedColor(TColor value) { Change(btnPressedColor_, value); }
   void SetTextPressedColor(TColor value) { Change(textPressedColor_, value); }
 
  protected:
-  /// Gives the tabs their looks and places.
+  /// Updates the looks and the layout of the tabs.
   void Arrange();
   void UpdateTabs();
 
  private:
   struct TTabShape {
     TBtnCorners Corners{};
-    int Slant = 0;    // what the corners take of the width
-    int Overlap = 0;  // how far the next tab reaches into this one
+    int Slant = 0;    // width taken up by the corners
+    int Overlap = 0;  // width in which the next tab overlaps this one
   };
 
   bool Has(TTabSelectorOption option) const { return (options_ & option) != 0; }

@@ -5,8 +5,8 @@
 #include "toolkit/look/AnimationTimer.h"
 #include "toolkit/look/UISettings.h"
 
-// How one page gives way to the next: the new content comes in from its side, under a picture of the old page that
-// leaves to the other side and fades.
+// The transition between pages: the new content slides in from its side. On top of it, an image of the old page slides
+// towards the other side and fades.
 
 namespace meshlo {
 
@@ -61,7 +61,7 @@ void TVectorSheet::SlideTo(int offset) {
   ScrollChildren(this, offset - old, 0);
 }
 
-/// For the aligned children.
+/// Moves the client area, so that aligned children slide, too.
 void TVectorSheet::AdjustClientRect(TRect& rect) {
   Super::AdjustClientRect(rect);
   rect = rect.Moved(offset_, 0);
