@@ -4,7 +4,7 @@
 #include "toolkit/buttons/SysBtn.h"
 #include "toolkit/look/UISettings.h"
 
-// Writes pictures of the buttons in all their states, at three scales, for people to look at.
+// Writes images of the buttons in all their states, at three scales, for visual inspection.
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -15,7 +15,7 @@ class ButtonSheet : public ToolkitTest, public ::testing::WithParamInterface<flo
  protected:
   void SetUp() override {
     ToolkitTest::SetUp();
-    FancyAnimationsLevel = 0;  // every fade is at its end
+    FancyAnimationsLevel = 0;  // fades are complete immediately
     metrics_.SetSinglePPI(static_cast<int>(96 * GetParam()));
     Host->SetColor(ExchangeRedBlue(Paper) & 0xFFFFFF);
   }
@@ -133,7 +133,7 @@ TEST_P(ButtonSheet, CheckBoxes) {
   row(u"Flat, 24 pixels", VCS_Flat, clNone, 24);
 }
 
-/// The buttons of a title bar: icons in a bean that lights up under the mouse.
+/// The buttons of a title bar: icons in a bean-shaped frame that lights up under the mouse.
 TEST_P(ButtonSheet, TitleBarButtons) {
   constexpr const char16_t* icons[] = {u"m", u"o", u"n", u"q"};
   Sheet sheet("title-bar-buttons", GetParam(), 4, 90, 46, std::size(icons));

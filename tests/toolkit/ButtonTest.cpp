@@ -34,7 +34,7 @@ class Buttons : public ToolkitTest {
   int Clicks = 0;
 };
 
-/// Four images of 16 x 16 side by side, each in a colour of its own.
+/// Returns four images of 16 x 16 side by side, each in a different colour.
 Owned<TDIBmp> Strip() {
   Owned<TDIBmp> strip(New<TDIBmp>());
   strip->SetSize(64, 16, 32);
@@ -71,7 +71,7 @@ TEST_F(Buttons, ToggleUnlessTheyArePushButtons) {
   EXPECT_EQ(Clicks, 3);
 }
 
-TEST_F(Buttons, OptionsChangeWhatAPressDoes) {
+TEST_F(Buttons, OptionsChangeTheEffectOfAPress) {
   struct Case {
     TTransBtnOptions Options;
     bool DownBefore;
@@ -97,7 +97,7 @@ TEST_F(Buttons, OptionsChangeWhatAPressDoes) {
   }
 }
 
-TEST_F(Buttons, APressThatIsTakenAwayChangesNothing) {
+TEST_F(Buttons, DisablingCancelsAPress) {
   auto* button = AddButton();
   Press(20, 20);
   EXPECT_TRUE(button->Down());
@@ -113,7 +113,7 @@ TEST_F(Buttons, APressThatIsTakenAwayChangesNothing) {
   EXPECT_TRUE(button->Down()) << "a switch keeps its state";
 }
 
-TEST_F(Buttons, ValuesPressThemWithoutAClick) {
+TEST_F(Buttons, SettingTheValueDoesNotClick) {
   auto* button = AddButton();
   button->SetValue(5);
   EXPECT_TRUE(button->Down());
@@ -127,7 +127,7 @@ TEST_F(Buttons, ValuesPressThemWithoutAClick) {
   EXPECT_EQ(Clicks, 1);
 }
 
-TEST_F(Buttons, KeysClickThem) {
+TEST_F(Buttons, AcceleratorKeysClick) {
   auto* button = AddButton();
   button->SetCaption(u"&Save");
   PressKey(Form, MacKey::S, U's');
@@ -146,7 +146,7 @@ TEST_F(Buttons, KeysClickThem) {
   EXPECT_EQ(Clicks, 2);
 }
 
-TEST_F(Buttons, AreHitWhereTheyAreDrawn) {
+TEST_F(Buttons, PreciseHitTestFollowsTheShape) {
   auto* button = AddButton({0, 0, 80, 40});
   button->SetStyle(FS_Sober);
   button->Corners.fill(BC_Rounded_Full);
@@ -159,7 +159,7 @@ TEST_F(Buttons, AreHitWhereTheyAreDrawn) {
   EXPECT_EQ(Clicks, 2);
 }
 
-TEST_F(Buttons, ShowWhatLiesBehindTheirCorners) {
+TEST_F(Buttons, ShowTheBackgroundAtRoundCorners) {
   auto *back = AddButton({0, 0, 80, 40}), *front = AddButton({0, 0, 80, 40});
   back->SetStyle(FS_Plain);
   back->SetColor(RGB(255, 0, 0));
@@ -238,7 +238,7 @@ TEST_F(Buttons, ShowTheGlyphOfTheirState) {
   EXPECT_EQ(PixelAt(12, 12), Blue) << "the strip lives on";
 }
 
-TEST_F(Buttons, MixTheGlyphsWhileTheyFade) {
+TEST_F(Buttons, BlendTheirGlyphsDuringAFade) {
   auto* button = AddButton();
   button->SetGlyph(*Strip());
   for (const TFXType type : {FX_Blend, FX_HRasterBlend}) {
@@ -255,7 +255,7 @@ TEST_F(Buttons, MixTheGlyphsWhileTheyFade) {
   }
 }
 
-TEST_F(Buttons, ShrinkToATransparentGlyphButNotForTheMouse) {
+TEST_F(Buttons, ShrinkToTheirGlyphButKeepTheirClickArea) {
   auto* button = AddButton({10, 10, 60, 50});
   button->SetOptions(tbTransparent);
   button->SetGlyph(*Strip());
@@ -265,7 +265,7 @@ TEST_F(Buttons, ShrinkToATransparentGlyphButNotForTheMouse) {
   EXPECT_EQ(Clicks, 1);
 }
 
-TEST_F(Buttons, BorrowGlyphsFromEachOther) {
+TEST_F(Buttons, ShareTheGlyphOfTheirSourceButton) {
   auto *first = AddButton({0, 0, 16, 16}), *second = AddButton({20, 0, 36, 16}), *third = AddButton({40, 0, 56, 16});
   first->SetGlyph(*Strip());
   second->SetSourceButton(first);
@@ -275,7 +275,7 @@ TEST_F(Buttons, BorrowGlyphsFromEachOther) {
   first->Free();
   EXPECT_EQ(PixelAt(42, 2), Red);
   second->SetSourceButton(third);
-  third->Loaded();  // in a circle
+  third->Loaded();  // a circular reference
   EXPECT_EQ(second->SourceButton(), third);
 }
 
@@ -311,7 +311,7 @@ TEST_F(Buttons, CheckMarksLightUp) {
   EXPECT_EQ(box->GlyphSize(), (TPoint{24, 24}));
 }
 
-TEST_F(Buttons, CommandTheirForm) {
+TEST_F(Buttons, TitleBarButtonsControlTheirForm) {
   auto* form = NewBy<TVectorForm>(&TVectorForm::CreateNew, nullptr);
   form->SetBounds(100, 100, 200, 150);
   form->SetSizeLimits({100, 60}, {400, 300});
@@ -356,7 +356,7 @@ TEST_F(Buttons, CommandTheirForm) {
   form->Free();
 }
 
-TEST_F(Buttons, GoUpWhenTheirHandlerFails) {
+TEST_F(Buttons, AreReleasedWhenTheirHandlerThrows) {
   struct Listener {
     void Fail(TObject*) { throw Exception("handler"); }
   } listener;

@@ -27,7 +27,7 @@ class Combo : public MenuTest {
   void Changed(TObject*) { Changes.push_back(combo_->Value()); }
   void Turn(int notches) { combo_->DoMouseWheel(0, notches * WheelNotch, {}); }
 
-  /// Opens the list with the mouse, uses it and lets the chosen line take effect.
+  /// Opens the list with the mouse, calls `use`, and waits until the chosen line has taken effect.
   void DropDown(const std::function<void(TQuickPopupMenuWindow&)>& use) {
     bool opened = false;
     MainQueue::Queue([&] {
@@ -61,7 +61,7 @@ class Combo : public MenuTest {
 
 }  // namespace
 
-TEST_F(Combo, ItsValueCountsTheLinesThatCanBeChosen) {
+TEST_F(Combo, ValueCountsOnlySelectableLines) {
   EXPECT_EQ(combo_->ItemCount(), 3);
   struct {
     int Value, Line;
@@ -89,7 +89,7 @@ TEST_F(Combo, ItsValueCountsTheLinesThatCanBeChosen) {
   EXPECT_FALSE(IsQuickMenuActive());
 }
 
-TEST_F(Combo, ThePressOpensTheList) {
+TEST_F(Combo, OpensItsListOnAPress) {
   combo_->SetValue(1);
   EXPECT_THAT(ListedTexts(), ElementsAre("Sine", "-", "Saw*", "-Noise", "White & pink"));
   EXPECT_EQ(combo_->Value(), 1);
@@ -105,7 +105,7 @@ TEST_F(Combo, ThePressOpensTheList) {
   EXPECT_FALSE(combo_->Down());
 }
 
-TEST_F(Combo, TheMouseStepsThroughTheLines) {
+TEST_F(Combo, WheelAndSideButtonsStepThroughTheLines) {
   for (const int notches : {-1, -1, -1, 1}) Turn(notches);
   EXPECT_THAT(Changes, ElementsAre(1, 2, 0, 2));
   Changes.clear();
@@ -125,7 +125,7 @@ TEST_F(Combo, TheMouseStepsThroughTheLines) {
   EXPECT_EQ(combo_->Value(), 1);
 }
 
-TEST_F(Combo, ASortedListIsWalkedInItsOrder) {
+TEST_F(Combo, StepsInTheOrderOfASortedList) {
   combo_->Options2 = tbSorted;
   SetLines({u"b", u"a", u"-Title", u"c"});
   EXPECT_THAT(ListedTexts(), ElementsAre("a", "b*", "c"));
@@ -136,7 +136,7 @@ TEST_F(Combo, ASortedListIsWalkedInItsOrder) {
   EXPECT_THAT(ListedTexts(), ElementsAre("0", "a", "b*", "c")) << "lines may come later";
 }
 
-TEST_F(Combo, FoldersOfLinesAreSubMenus) {
+TEST_F(Combo, ShowsFoldersAsSubMenus) {
   SetLines({u"Plain", u"Drums|Kick", u"Drums|Snare", u"-Title"});
   combo_->MenuPathSeparator = u"|";
   combo_->SetValue(2);
@@ -154,7 +154,7 @@ TEST_F(Combo, FoldersOfLinesAreSubMenus) {
   EXPECT_THAT(shown, ElementsAre("Drums", "> Kick", "> Snare*", "Plain", "-Title"));
 }
 
-TEST_F(Combo, EmptyLinesCanGoWhenTheListOpens) {
+TEST_F(Combo, RemovesEmptyLinesWhenTheListOpens) {
   SetLines({u"First", u"", u"Third", u"Fourth"});
   combo_->Hints.SetText(u"1\n2\n3");
   combo_->SetValue(2);
@@ -169,7 +169,7 @@ TEST_F(Combo, EmptyLinesCanGoWhenTheListOpens) {
   EXPECT_THAT(Changes, ElementsAre(2));
 }
 
-TEST_F(Combo, TheOwnerDressesTheLines) {
+TEST_F(Combo, HandlersChangeTheItemsOfTheList) {
   struct Owner {
     void Flags(TObject*, int line, TCIFlags& flags) { flags = line == 2 ? CIDisabled : line == 0 ? CIChecked : 0; }
     void Text(TObject*, String& text) { text += u"!"; }
@@ -193,7 +193,7 @@ namespace {
 String shownName, typedName;
 }  // namespace
 
-TEST_F(Combo, TheRightButtonRenamesTheLine) {
+TEST_F(Combo, RenamesALineOnARightClick) {
   const During dialog(ShowNameDialog, [](int, int, const String&, String& name) {
     shownName = std::exchange(name, typedName);
     return !typedName.empty();
@@ -218,7 +218,7 @@ TEST_F(Combo, TheRightButtonRenamesTheLine) {
   EXPECT_EQ(combo_->Items[0], u"Sine");
 }
 
-TEST_F(Combo, HandlersMayFreeIt) {
+TEST_F(Combo, MayBeFreedByItsHandlers) {
   struct Owner {
     void Free(TObject* sender) { sender->Free(); }
   } owner;
@@ -231,7 +231,7 @@ TEST_F(Combo, HandlersMayFreeIt) {
   EXPECT_EQ(Host->ControlCount(), 0);
 }
 
-/// With the list open, at three scales, to look at.
+/// Writes images of the combo box with its list open, at three scales, for visual inspection.
 class ComboPictures : public Combo, public ::testing::WithParamInterface<float> {};
 
 TEST_P(ComboPictures, Open) {
@@ -254,7 +254,7 @@ TEST_P(ComboPictures, Open) {
   combo_->SetValue(1);
   Settle();
   DropDown([&](TQuickPopupMenuWindow& window) {
-    RunFor(std::chrono::milliseconds(300));  // the arrow turns to the list
+    RunFor(std::chrono::milliseconds(300));  // until the arrow has turned towards the list
     const TPoint origin = Host->ClientToScreen({0, 0});
     const int width = 180 * ppi / 96, height = 170 * ppi / 96;
     const auto image = TDIB::CreateDIB(width, height);

@@ -13,7 +13,7 @@ namespace {
 
 class Selector : public ToolkitTest {
  protected:
-  /// 100 x 60.
+  /// Adds a selector of 100 x 60 pixels.
   template <class T = TNoPaintSelector>
   T* AddSelector(int cols, int rows, TSelectorOptions options = 0) {
     T* selector = Add<T>({0, 0, 100, 60});
@@ -37,7 +37,7 @@ class Selector : public ToolkitTest {
 
 }  // namespace
 
-TEST_F(Selector, CellsStandInRowsOrColumns) {
+TEST_F(Selector, CountsCellsByRowsOrColumns) {
   struct Case {
     int Cols, Rows;
     TSelectorOptions Options;
@@ -58,7 +58,7 @@ TEST_F(Selector, CellsStandInRowsOrColumns) {
   EXPECT_EQ(AddSelector(3, 1)->CellAt(99, 70), 2) << "what is left over belongs to the last cell";
 }
 
-TEST_F(Selector, ThePressSelects) {
+TEST_F(Selector, SelectsOnAPress) {
   auto* selector = AddSelector(4, 1);
   Click(Form, 30, 10);
   Click(Form, 30, 10);
@@ -82,7 +82,7 @@ TEST_F(Selector, ThePressSelects) {
   EXPECT_EQ(Changes.size(), 4u) << "only the user's changes are told";
 }
 
-TEST_F(Selector, OfTwoValuesAnyPressTakesTheOther) {
+TEST_F(Selector, TogglesBetweenTwoValues) {
   auto* selector = AddSelector(2, 1);
   Click(Form, 10, 10);
   Click(Form, 10, 10);
@@ -109,7 +109,7 @@ TEST_F(Selector, TheWheelStepsByNotches) {
   EXPECT_EQ(turn(240), 3);
 }
 
-TEST_F(Selector, TellsTheHintOfACell) {
+TEST_F(Selector, ShowsTheHintOfACell) {
   auto* selector = AddSelector(3, 1);
   selector->SetHint(u"|effects target");
   selector->Hints.Add(u"A");
@@ -119,14 +119,14 @@ TEST_F(Selector, TellsTheHintOfACell) {
   EXPECT_EQ(Hint, u"effects target: B");
 }
 
-TEST_F(Selector, ANormalizedValueCoversTheGrid) {
+TEST_F(Selector, ConvertsNormalizedValues) {
   auto* selector = AddSelector(5, 1);
   selector->SetNormalizedValue(0.75);
   EXPECT_EQ(selector->Value(), 3);
   EXPECT_EQ(selector->GetNormalizedValue(), 0.75);
 }
 
-TEST_F(Selector, TheSelectionGlides) {
+TEST_F(Selector, FadesTheSelection) {
   auto* selector = AddSelector(3, 1, seAnimate);
   const auto level = [&](int cell) { return selector->GetCellInfo(cell).Level; };
   selector->ChangeValue(1, true);
@@ -148,7 +148,7 @@ struct PaintedCells {
 
 }  // namespace
 
-TEST_F(Selector, TheOwnerPaintsTheSelectedCellLast) {
+TEST_F(Selector, PaintsTheSelectedCellLast) {
   auto* selector = AddSelector<TPaintBoxSelector>(4, 1);
   selector->SetValue(1);
   PaintedCells painted;
@@ -157,7 +157,7 @@ TEST_F(Selector, TheOwnerPaintsTheSelectedCellLast) {
   EXPECT_THAT(painted.Cells, ElementsAre(0, 2, 3, 1));
 }
 
-TEST_F(Selector, ASwitchHasOneRowOrOneColumn) {
+TEST_F(Selector, SwitchHasOneRowOrOneColumn) {
   auto* selector = AddSelector<TSwitchSelector>(3, 4);
   EXPECT_EQ(selector->Max(), 1);
   selector->SetGrid(1, 4);

@@ -12,7 +12,7 @@ using ::testing::ElementsAre;
 
 namespace {
 
-/// Its definition names the pages in an order of its own.
+/// A form whose definition creates the pages in another order than that of their tabs.
 class TBook : public TVectorForm {
   MESHLO_CLASS(TBook, TVectorForm)
  public:
@@ -69,14 +69,14 @@ class Sheets : public ToolkitTest {
     for (int i = 0; i < selector_->TabCount(); ++i) texts.push_back(ToUtf8(selector_->GetTab(i)->Caption()));
     return texts;
   }
-  /// Places of the tabs that can be seen: left, right.
-  std::vector<std::pair<int, int>> Places() {
-    std::vector<std::pair<int, int>> places;
+  /// Returns the left and right edges of the visible tabs.
+  std::vector<std::pair<int, int>> TabEdges() {
+    std::vector<std::pair<int, int>> edges;
     for (int i = 0; i < selector_->TabCount(); ++i) {
       const TQuickBtn* tab = selector_->GetTab(i);
-      if (tab->Visible()) places.emplace_back(tab->Left(), tab->BoundsRect().Right);
+      if (tab->Visible()) edges.emplace_back(tab->Left(), tab->BoundsRect().Right);
     }
-    return places;
+    return edges;
   }
   void ClickTab(int index) {
     const TRect tab = selector_->GetTab(index)->BoundsRect();
@@ -89,14 +89,14 @@ class Sheets : public ToolkitTest {
 
 }  // namespace
 
-TEST_F(Sheets, ShowTheirNamesAsTheyAre) {
+TEST_F(Sheets, ShowAmpersandsInTheirCaptions) {
   auto* const sheet = AddSheet(u"Drums & Bass", 0);
   EXPECT_EQ(StripHotkeys(selector_->GetTab(0)->Caption()), u"Drums & Bass");
   sheet->SetCaption(u"R&B");
   EXPECT_EQ(StripHotkeys(selector_->GetTab(0)->Caption()), u"R&B");
 }
 
-TEST_F(Sheets, MayBeFreedWhenTheyAreLeft) {
+TEST_F(Sheets, MayBeFreedWhenTheyLoseTheFocus) {
   struct Freer {
     void Free(TObject* sheet) { sheet->Free(); }
   } freer;
@@ -108,7 +108,7 @@ TEST_F(Sheets, MayBeFreedWhenTheyAreLeft) {
   EXPECT_EQ(selector_->TabCount(), 0);
 }
 
-TEST_F(Sheets, OneShowsAtATime) {
+TEST_F(Sheets, OnlyTheActiveOneIsVisible) {
   auto* third = AddSheet(u"Third", 2);
   auto* first = AddSheet<TQuickSheet>(u"First", 0);
   auto* second = AddSheet(u"Second", 1);
@@ -147,7 +147,7 @@ TEST_F(Sheets, OneShowsAtATime) {
   EXPECT_EQ(first->Selector(), nullptr);
 }
 
-TEST_F(Sheets, ComeWithTheirForm) {
+TEST_F(Sheets, AreCreatedByAFormDefinition) {
   const Owned<TBook> book(New<TBook>(nullptr));
   book->Show();
   EXPECT_EQ(book->Selector->ActiveSheet(), book->Map);
@@ -186,7 +186,7 @@ TEST_F(Sheets, TheWheelSkipsDisabledOnes) {
   EXPECT_FALSE(b->Visible());
 }
 
-TEST_F(Sheets, TheOwnerMayChooseAnother) {
+TEST_F(Sheets, HandlersMayChooseAnother) {
   struct Owner {
     TQuickSheetProps* Wanted;
     void Choose(TObject*, TQuickSheetProps*& sheet) { sheet = Wanted; }
@@ -204,14 +204,14 @@ TEST_F(Sheets, TheOwnerMayChooseAnother) {
   EXPECT_EQ(Changes, 2);
 }
 
-TEST_F(Sheets, TabsShareTheRow) {
+TEST_F(Sheets, TabsShareTheWidthOfTheSelector) {
   for (const char16_t* caption : {u"A", u"Longer", u"The longest"}) AddSheet(caption, selector_->TabCount());
-  const auto natural = Places();
+  const auto natural = TabEdges();
   EXPECT_EQ(natural[0].second, natural[1].first);
   EXPECT_EQ(selector_->Width(), natural[2].second);
   const auto widths = [&] {
     std::vector<int> widths;
-    for (const auto& [left, right] : Places()) widths.push_back(right - left);
+    for (const auto& [left, right] : TabEdges()) widths.push_back(right - left);
     return widths;
   };
   const int widest = widths()[2];
@@ -220,7 +220,7 @@ TEST_F(Sheets, TabsShareTheRow) {
 
   selector_->SetOptions(selector_->Options() | tsFillWidth);
   selector_->SetWidth(301);
-  EXPECT_EQ(Places()[2].second, 301);
+  EXPECT_EQ(TabEdges()[2].second, 301);
   EXPECT_THAT(widths(), ElementsAre(100, 100, 101));
   selector_->SetMaxWidth(90);
   EXPECT_THAT(widths(), ElementsAre(30, 30, 30));
@@ -233,7 +233,7 @@ TEST_F(Sheets, TabsShareTheRow) {
   EXPECT_NEAR(widths()[0], 2 * widest, 4);
 }
 
-TEST_F(Sheets, OnlyTabsTakeTheMouse) {
+TEST_F(Sheets, OnlyTabsReactToTheMouse) {
   AddSheet(u"A", 0);
   AddSheet(u"B", 1);
   selector_->SetStyle(tsArrow);

@@ -1,7 +1,7 @@
 #include "support/ScaledHost.h"
 #include "toolkit/buttons/SheetSelector.h"
 
-// Writes pictures of rows of tabs, at three scales, for people to look at.
+// Writes images of rows of tabs, at three scales, for visual inspection.
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -10,7 +10,7 @@ namespace {
 
 class TabPictures : public ScaledHostTest {
  protected:
-  /// A row of tabs with a page below it.
+  /// Adds a row of tabs with a page below it.
   TQuickSheetSelector* AddRow(int left, int top, std::initializer_list<const char16_t*> captions, int active) {
     auto* selector = Add<TQuickSheetSelector>(S(TRect{left, top, left + 10, top + 24}));
     selector->SetBtnStyle(FS_Sober);
@@ -33,7 +33,7 @@ class TabPictures : public ScaledHostTest {
 
 }  // namespace
 
-TEST_P(TabPictures, OfEveryShape) {
+TEST_P(TabPictures, Shapes) {
   constexpr int rows = tsArrowEndless + 1;
   Host->SetBounds(0, 0, S(560), S(44 * rows));
   for (int i = 0; i < rows; ++i) {
@@ -47,7 +47,7 @@ TEST_P(TabPictures, OfEveryShape) {
   Save("tab-shapes", 560, 44 * rows);
 }
 
-TEST_P(TabPictures, OfTheirLooks) {
+TEST_P(TabPictures, Looks) {
   struct {
     TBtnFrameStyle Frame;
     TTabSelectorStyle Style;
