@@ -106,11 +106,11 @@ TEST_F(Buttons, DisablingCancelsAPress) {
   EXPECT_EQ(Clicks, 0);
   button->SetEnabled(true);
   Mouse(Form, MouseAction::Move, 25, 25);
-  EXPECT_FALSE(button->Down()) << "nothing is held any more";
+  EXPECT_FALSE(button->Down()) << "the press has ended";
 
   button->SetDown(true);
   button->SetEnabled(false);
-  EXPECT_TRUE(button->Down()) << "a switch keeps its state";
+  EXPECT_TRUE(button->Down()) << "a toggle button keeps its state";
 }
 
 TEST_F(Buttons, SettingTheValueDoesNotClick) {
@@ -131,7 +131,7 @@ TEST_F(Buttons, AcceleratorKeysClick) {
   auto* button = AddButton();
   button->SetCaption(u"&Save");
   PressKey(Form, MacKey::S, U's');
-  EXPECT_EQ(Clicks, 0) << "not without a key of its own";
+  EXPECT_EQ(Clicks, 0) << "the caption's accelerator requires an AccelKey";
   button->AccelKey = 27;
   PressKey(Form, MacKey::S, U's');
   EXPECT_EQ(Clicks, 1);
@@ -163,7 +163,7 @@ TEST_F(Buttons, ShowTheBackgroundAtRoundCorners) {
   auto *back = AddButton({0, 0, 80, 40}), *front = AddButton({0, 0, 80, 40});
   back->SetStyle(FS_Plain);
   back->SetColor(RGB(255, 0, 0));
-  EXPECT_EQ(PixelAt(40, 20), Red) << "there is no glyph in front";
+  EXPECT_EQ(PixelAt(40, 20), Red) << "the button in front has no glyph";
   front->SetStyle(FS_Sober);
   front->Corners.fill(BC_Rounded_Full);
   EXPECT_EQ(PixelAt(1, 1), Red);
@@ -235,7 +235,7 @@ TEST_F(Buttons, ShowTheGlyphOfTheirState) {
 
   list->Free();
   EXPECT_EQ(button->BmpList(), nullptr);
-  EXPECT_EQ(PixelAt(12, 12), Blue) << "the strip lives on";
+  EXPECT_EQ(PixelAt(12, 12), Blue) << "the button still uses the strip";
 }
 
 TEST_F(Buttons, BlendTheirGlyphsDuringAFade) {

@@ -74,11 +74,11 @@ TEST_F(Combo, ValueCountsOnlySelectableLines) {
     EXPECT_EQ(combo_->IndexToValue(c.Line), combo_->Value()) << c.Value;
   }
   EXPECT_THAT(Changes, ElementsAre());
-  EXPECT_EQ(combo_->ValueToIndex(3), 5) << "no line";
+  EXPECT_EQ(combo_->ValueToIndex(3), 5) << "there is no line for this value";
 
   combo_->SetValue(2);
   SetLines({u"One", u"Two"});
-  EXPECT_EQ(combo_->Caption(), u"Two") << "the value keeps inside the list";
+  EXPECT_EQ(combo_->Caption(), u"Two") << "the value is limited to the list";
   EXPECT_TRUE(combo_->Options() & tbDownArrow);
   SetLines({u"One"});
   EXPECT_FALSE(combo_->Options() & tbDownArrow);
@@ -114,7 +114,7 @@ TEST_F(Combo, WheelAndSideButtonsStepThroughTheLines) {
   EXPECT_THAT(Changes, ElementsAre(0, 2));
   Changes.clear();
   Click(Form, 20, 20, 2);
-  EXPECT_THAT(Changes, ElementsAre(0)) << "the middle button goes back to the default";
+  EXPECT_THAT(Changes, ElementsAre(0)) << "the middle button restores the default";
   combo_->SetDefaultValue(TQuickCombo::NoDefaultValue);
   combo_->SetValue(1);
   Click(Form, 20, 20, 2);
@@ -133,7 +133,7 @@ TEST_F(Combo, StepsInTheOrderOfASortedList) {
   for (int i = 0; i < 3; ++i) Turn(-1);
   EXPECT_THAT(Changes, ElementsAre(1, 0, 2, 1));
   combo_->Items.Insert(0, u"0");
-  EXPECT_THAT(ListedTexts(), ElementsAre("0", "a", "b*", "c")) << "lines may come later";
+  EXPECT_THAT(ListedTexts(), ElementsAre("0", "a", "b*", "c")) << "lines can be added later";
 }
 
 TEST_F(Combo, ShowsFoldersAsSubMenus) {
@@ -160,7 +160,7 @@ TEST_F(Combo, RemovesEmptyLinesWhenTheListOpens) {
   combo_->SetValue(2);
   combo_->Options2 = tbRemoveEmptyMenus | tbSorted;
   EXPECT_THAT(ListedTexts(), ElementsAre("First", "Fourth", "Third*"));
-  EXPECT_EQ(combo_->Items.Count(), 4) << "a sorted list is a copy";
+  EXPECT_EQ(combo_->Items.Count(), 4) << "a sorted list leaves the lines unchanged";
   combo_->Options2 = tbRemoveEmptyMenus;
   EXPECT_THAT(ListedTexts(), ElementsAre("First", "Third*", "Fourth"));
   EXPECT_EQ(combo_->Items.Count(), 3);
@@ -186,7 +186,7 @@ TEST_F(Combo, HandlersChangeTheItemsOfTheList) {
     EXPECT_EQ(root->Items(4)->Hint, u"");
   });
   Turn(-1);
-  EXPECT_EQ(combo_->Value(), 2) << "a disabled line cannot be reached";
+  EXPECT_EQ(combo_->Value(), 2) << "disabled lines are skipped";
 }
 
 namespace {
@@ -214,7 +214,7 @@ TEST_F(Combo, RenamesALineOnARightClick) {
   }
   typedName = u"Other";
   Click(Form, 20, 20, 1, MouseFlag::Option);
-  EXPECT_EQ(combo_->Value(), 0) << "the Option key goes back to the default";
+  EXPECT_EQ(combo_->Value(), 0) << "a click with the Option key restores the default";
   EXPECT_EQ(combo_->Items[0], u"Sine");
 }
 

@@ -40,7 +40,7 @@ TEST_F(Label, KeepsItsAlignedEdgeWhenItsTextChanges) {
     label->SetCaption(u"A longer text");
     EXPECT_GT(label->Width(), width);
     EXPECT_NEAR(place(), before, alignment == taCenter ? 1 : 0);
-    EXPECT_EQ(label->Height(), 20) << "only the width follows";
+    EXPECT_EQ(label->Height(), 20) << "only the width changes";
     label->Free();
   }
 }

@@ -39,7 +39,7 @@ TEST(MemoStrings, StepsOverWordsOfAnyScript) {
 TEST(MemoStrings, FindsTheWordAndLineAtAnIndex) {
   const auto text = TextOf(u"two words\r\rlast");
   EXPECT_EQ(text.WordAt(1), (Span{0, 3}));
-  EXPECT_EQ(text.WordAt(3), (Span{0, 3})) << "the end of a word belongs to it";
+  EXPECT_EQ(text.WordAt(3), (Span{0, 3})) << "the index after a word belongs to the word";
   EXPECT_EQ(text.WordAt(4), (Span{4, 9}));
   EXPECT_EQ(text.WordAt(10), (Span{10, 10}));
   EXPECT_EQ(text.LineAt(5), (Span{0, 10}));

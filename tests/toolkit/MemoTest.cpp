@@ -76,7 +76,7 @@ TEST_F(Memo, InsertsTypedCharacters) {
   Press(MacKey::Delete, 0, 3);
   EXPECT_EQ(memo_->Text(), u"na\u00EFve \r");
   Press(MacKey::Back, Ctrl, 2);
-  EXPECT_EQ(memo_->Text(), u"") << "the break, then the word";
+  EXPECT_EQ(memo_->Text(), u"") << "deletes the line break, then the word";
 }
 
 TEST_F(Memo, HandlesEditingMessages) {
@@ -103,7 +103,7 @@ TEST_F(Memo, HandlesEditingMessages) {
   EXPECT_EQ(memo_->Text(), u"two");
   send(WM_APPCOMMAND, appUndo);
   EXPECT_EQ(memo_->Text(), u"");
-  EXPECT_EQ(send(WM_APPCOMMAND, appSave), 0) << "not for an editor";
+  EXPECT_EQ(send(WM_APPCOMMAND, appSave), 0) << "not an editing command";
   memo_->SetText(u"locked");
   memo_->SetAccessMode(qmReadOnly);
   memo_->Select(0, 4);
@@ -174,14 +174,14 @@ TEST_F(Memo, ExchangesTextWithTheClipboard) {
   EXPECT_EQ(memo_->Text(), u"twoa\rb\rc");
   Command(U'a');
   Command(U'c');
-  EXPECT_EQ(Clipboard().AsText(), u"twoa\nb\nc") << "lines end as in other programs";
+  EXPECT_EQ(Clipboard().AsText(), u"twoa\nb\nc") << "line breaks are converted for other programs";
 
   memo_->SetOptions(qmSingleLine);
   memo_->SetText(u"0123");
   memo_->MaxLength = 6;
   memo_->Select(1, 2);
   Command(U'v');
-  EXPECT_EQ(memo_->Text(), u"0two23") << "what was there stays";
+  EXPECT_EQ(memo_->Text(), u"0two23") << "pasting only fills the free space";
   Type(U"x");
   EXPECT_EQ(memo_->Text(), u"0two23");
   memo_->Select(0, 1);
@@ -302,7 +302,7 @@ TEST_F(Memo, LosesTheFocusOnReturnAndEscape) {
   auto* next = Add<TQuickEdit>({10, 120, 210, 140});
   memo_->SetOptions(qmSingleLine);
   Press(MacKey::Return);
-  EXPECT_TRUE(next->Focused()) << "to the next field";
+  EXPECT_TRUE(next->Focused()) << "moves to the next field";
   next->OnAccept = On<&Memo::Count>(this);
   changes_ = 0;
   Press(MacKey::Return);

@@ -54,7 +54,7 @@ TEST(QuickMenuItems, DistinguishSeparatorsAndTitles) {
   };
   for (const char16_t* caption : {u"-", u"-Title", u"-", u"a", u"-", u"-Other", u"b", u"-", u"-", u"c", u"-"})
     InsertQuickMenuItem(root.get(), -1, caption, {});
-  EXPECT_EQ(shown(), u"01010110110") << "a title needs no line beside it";
+  EXPECT_EQ(shown(), u"01010110110") << "lines beside a title are hidden";
   auto* plain = static_cast<TQuickMenuItem*>(root->Items(1));
   EXPECT_EQ(GetSeparatorKind(plain), TSeparatorKind::Title);
   plain->Flags = qmfNormalCaption;
@@ -112,7 +112,7 @@ TEST_F(QuickMenus, ClickTheChosenItemAfterClosing) {
     EXPECT_EQ(Top()->Left(), 200);
     Press(Top(), 2);
     Press(Top(), 4);
-    ASSERT_EQ(Menu->Windows().size(), 1u) << "neither a line nor a disabled entry can be chosen";
+    ASSERT_EQ(Menu->Windows().size(), 1u) << "neither a separator nor a disabled item can be chosen";
     Press(Top(), 3);
     EXPECT_EQ(Top(), nullptr);
   });
@@ -212,7 +212,7 @@ TEST_F(QuickMenus, SupportTheHostsNavigationControls) {
   Open([&] {
     EXPECT_TRUE(QuickMenuNavigate(0, 1));
     EXPECT_TRUE(QuickMenuNavigate(14, 1));
-    EXPECT_TRUE(QuickMenuNavigate(13, 0)) << "released";
+    EXPECT_TRUE(QuickMenuNavigate(13, 0)) << "the button was released";
     EXPECT_EQ(Selected(), u"Two");
     EXPECT_FALSE(QuickMenuNavigate(12, 1));
     EXPECT_TRUE(QuickMenuNavigate(10, 1));
@@ -311,7 +311,8 @@ TEST_F(QuickMenus, SurviveHandlersThatFreeThemOrThrow) {
     EXPECT_EQ(saboteur.Menu, nullptr) << when;
     EXPECT_EQ(ActiveQuickMenu, nullptr) << when;
   }
-  EXPECT_TRUE(RunUntil([] { return Screen->CustomForms().size() == 1; })) << "all windows are gone, the form is left";
+  EXPECT_TRUE(RunUntil([] { return Screen->CustomForms().size() == 1; }))
+      << "only the form is left, without any menu window";
 }
 
 TEST_F(QuickMenus, CloseWhenAnotherOneOpens) {
@@ -406,7 +407,7 @@ TEST_F(QuickMenus, StayOnTheScreen) {
         EXPECT_EQ(Top()->BoundsRect().Bottom, area.Bottom - 12);
         Press(Top(), 5);
         ASSERT_EQ(Menu->Windows().size(), 2u);
-        EXPECT_EQ(Top()->BoundsRect().Right, Menu->Windows()[0]->ItemRectOnScreen(5).Left + 1) << "to the left";
+        EXPECT_EQ(Top()->BoundsRect().Right, Menu->Windows()[0]->ItemRectOnScreen(5).Left + 1) << "opens to the left";
       },
       {area.Right, area.Bottom});
 }
@@ -495,7 +496,7 @@ TEST_F(QuickMenus, OpenAtTheEdgeOfAButton) {
       const TQuickMenuProp& look = Top()->Prop;
       EXPECT_GT(std::abs(ColorLuma(look.HighlightColor) - ColorLuma(look.HighlightTextColor)), 60);
       Mouse(Form, MouseAction::Up, 30, 20);
-      EXPECT_NE(Top(), nullptr) << "the end of the press that opened it";
+      EXPECT_NE(Top(), nullptr) << "releasing the button does not close the menu";
       Mouse(Form, MouseAction::Down, 30, 20);  // closes the menu, and does not open it again
       Mouse(Form, MouseAction::Up, 30, 20);
     });
@@ -574,7 +575,7 @@ TEST_F(QuickMenus, ChooseTheDefaultItemOnADoubleClick) {
   Open([&] {
     Press(Top(), 5);
     ASSERT_EQ(Menu->Windows().size(), 2u);
-    EXPECT_EQ(Selected(), u"Tac") << "it is selected in its own menu";
+    EXPECT_EQ(Selected(), u"Tac") << "the default item is selected when its menu opens";
     TQuickPopupMenuWindow* root = Menu->Windows()[0];
     const TPoint at = root->ScreenToClient(PointOf(root, 5));
     Mouse(root, MouseAction::Down, at.X, at.Y, 0, 0, 2);

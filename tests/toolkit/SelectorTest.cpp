@@ -55,7 +55,7 @@ TEST_F(Selector, CountsCellsByRowsOrColumns) {
       EXPECT_EQ(selector->CellAt(corner.X, corner.Y), cell);
     selector->Free();
   }
-  EXPECT_EQ(AddSelector(3, 1)->CellAt(99, 70), 2) << "what is left over belongs to the last cell";
+  EXPECT_EQ(AddSelector(3, 1)->CellAt(99, 70), 2) << "the remaining pixels belong to the last cell";
 }
 
 TEST_F(Selector, SelectsOnAPress) {
@@ -79,7 +79,7 @@ TEST_F(Selector, SelectsOnAPress) {
   EXPECT_EQ(Releases, 1);
   EXPECT_EQ(GetCaptureControl(), nullptr);
   selector->SetValue(2);
-  EXPECT_EQ(Changes.size(), 4u) << "only the user's changes are told";
+  EXPECT_EQ(Changes.size(), 4u) << "OnChange is only called for changes by the user";
 }
 
 TEST_F(Selector, TogglesBetweenTwoValues) {
@@ -136,7 +136,7 @@ TEST_F(Selector, FadesTheSelection) {
   selector->Hide();
   selector->ChangeValue(2, true);
   EXPECT_EQ(level(1), 0);
-  EXPECT_EQ(level(2), 1) << "nobody sees it";
+  EXPECT_EQ(level(2), 1) << "a hidden selector does not fade";
 }
 
 namespace {

@@ -161,7 +161,7 @@ TEST_F(Sheets, AreCreatedByAFormDefinition) {
   const Property* hint = FindProperty(TVectorSheet::Info, "BtnHint");
   ASSERT_TRUE(hint);
   hint->Set(*book->Sample, String(u"Probe"));
-  EXPECT_EQ(book->Selector->GetTab(1)->Hint(), u"Probe") << "as translation does";
+  EXPECT_EQ(book->Selector->GetTab(1)->Hint(), u"Probe") << "translation uses this property";
   book->Selector->SetActiveIndex(1);
   EXPECT_EQ(book->Changes, 1);
 }
@@ -172,7 +172,7 @@ TEST_F(Sheets, TheWheelSkipsDisabledOnes) {
   AddSheet(u"C", 2);
   const int width = selector_->Width();
   b->SetEnabled(false);
-  EXPECT_LT(selector_->Width(), width) << "it has no tab";
+  EXPECT_LT(selector_->Width(), width) << "a disabled page has no tab";
   std::vector<int> visited;
   for (const int delta : {-WheelNotch, -WheelNotch, WheelNotch, WheelNotch / 2}) {
     selector_->GetTab(0)->Perform(CM_MOUSEWHEEL, std::uint64_t(std::uint16_t(delta)) << 16, 0);
@@ -198,7 +198,7 @@ TEST_F(Sheets, HandlersMayChooseAnother) {
   EXPECT_EQ(selector_->ActiveSheet(), c);
   EXPECT_FALSE(a->Visible() || b->Visible());
   ClickTab(0);
-  EXPECT_EQ(selector_->ActiveSheet(), c) << "it can stay";
+  EXPECT_EQ(selector_->ActiveSheet(), c) << "the old page can stay";
   EXPECT_TRUE(c->Visible());
   EXPECT_FALSE(selector_->GetTab(0)->Down());
   EXPECT_EQ(Changes, 2);
@@ -226,7 +226,7 @@ TEST_F(Sheets, TabsShareTheWidthOfTheSelector) {
   EXPECT_THAT(widths(), ElementsAre(30, 30, 30));
   EXPECT_EQ(selector_->Width(), 90);
   selector_->SetMaxWidth(1000);
-  EXPECT_THAT(widths(), ElementsAre(widest, widest, widest)) << "they shrink only";
+  EXPECT_THAT(widths(), ElementsAre(widest, widest, widest)) << "MaxWidth does not widen tabs";
   selector_->SetParentFont(false);
   selector_->ScaleBy(2, 1);
   EXPECT_EQ(selector_->MaxWidth(), 2000);
@@ -261,7 +261,7 @@ TEST_F(Sheets, SlideWhileTheOldOneFades) {
   const auto redAt = [&] { return PixelAt(100, 180) >> 16 & 0xFF; };
   EXPECT_EQ(redAt(), 255u);
   selector_->SetActiveSheet(b);
-  EXPECT_GT(free->Left(), 50) << "it comes from the right";
+  EXPECT_GT(free->Left(), 50) << "the page slides in from the right";
   EXPECT_EQ(free->Left() - 50, aligned->Left() - left);
   EXPECT_GT(redAt(), 100u);
   EXPECT_TRUE(RunUntil([&] { return redAt() < 255 && redAt() > 0; }));
@@ -271,7 +271,7 @@ TEST_F(Sheets, SlideWhileTheOldOneFades) {
   selector_->SetActiveSheet(a);
   selector_->SetActiveSheet(b);
   selector_->SetActiveSheet(a);
-  EXPECT_EQ(free->Left(), 50) << "a hidden page rests";
+  EXPECT_EQ(free->Left(), 50) << "hidden pages do not slide";
   const During calm(FancyAnimationsLevel, 1);
   selector_->SetActiveSheet(b);
   EXPECT_EQ(free->Left(), 50);
