@@ -100,7 +100,7 @@ void TCustomWheel::SetPauses(std::vector<int> values) {
 bool TCustomWheel::ValueIsAtPause() const { return std::ranges::find(pauses_, Value()) != pauses_.end(); }
 
 void TCustomWheel::ChangeValue(int value, bool notify) {
-  value = InRange(value);
+  value = ClampToRange(value);
   const bool changed = value != Value(), jump = std::exchange(jumps_, false);
   StoreValue(value);
   const TControlWatch self(this);
@@ -110,7 +110,7 @@ void TCustomWheel::ChangeValue(int value, bool notify) {
 
 void TCustomWheel::SetValueEx(std::int64_t value, bool notify, bool smooth) {
   jumps_ = !smooth;
-  ChangeValue(Has(wwEndless) ? AroundRange(value) : static_cast<int>(std::clamp<std::int64_t>(value, -MaxInt, MaxInt)),
+  ChangeValue(Has(wwEndless) ? WrapToRange(value) : static_cast<int>(std::clamp<std::int64_t>(value, -MaxInt, MaxInt)),
               notify);
 }
 

@@ -90,7 +90,7 @@ void TNoPaintSelector::InvalidateCell(int index) {
 // --- The value
 
 void TNoPaintSelector::ChangeValue(int value, bool notify) {
-  value = options_ & seEndless ? AroundRange(value) : InRange(value);
+  value = options_ & seEndless ? WrapToRange(value) : ClampToRange(value);
   const int old = Value();
   if (value == old) return;
   const bool glides = (options_ & seAnimate) && FancyAnimationsLevel >= 1 && !IsQuickControlHidden(this);
@@ -125,7 +125,7 @@ void TNoPaintSelector::AnimationStep() {
 
 void TNoPaintSelector::HitCell(int x, int y, bool select) {
   int cell = CellAt(x, y);
-  if (const int hinted = InRange(cell); cell < Hints.Count() && hinted >= 0 && hinted < Hints.Count()) {
+  if (const int hinted = ClampToRange(cell); cell < Hints.Count() && hinted >= 0 && hinted < Hints.Count()) {
     Application->BroadcastHint(GetLongHint(Hint().empty() ? Hints[hinted] : Hint() + u": " + Hints[hinted]));
   }
   if (!select) return;

@@ -16,7 +16,7 @@ void TCustomSelector::SetNormalizedValue(double value) {
   ChangeValue(RoundToInt(min_ + (double(max_) - min_) * value), false);
 }
 
-int TCustomSelector::AroundRange(std::int64_t value) const {
+int TCustomSelector::WrapToRange(std::int64_t value) const {
   const std::int64_t count = std::int64_t{max_} - min_ + 1;
   if (count < 1) return min_;
   const std::int64_t from = (value - min_) % count;

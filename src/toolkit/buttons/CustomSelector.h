@@ -59,9 +59,9 @@ class TCustomSelector : public TQuickGraphicControl {
  protected:
   void StoreValue(int value) { value_ = value; }
   /// Returns the value limited to the range.
-  int InRange(int value) const { return std::max(min_, std::min(value, max_)); }
+  int ClampToRange(int value) const { return std::max(min_, std::min(value, max_)); }
   /// Returns the value wrapped around at the ends of the range.
-  int AroundRange(std::int64_t value) const;
+  int WrapToRange(std::int64_t value) const;
   /// Returns the whole notches that the wheel has turned, upwards positive. Parts of a notch, which touch pads send,
   /// are added up.
   int TakeWheelNotches(int wheelDelta);
