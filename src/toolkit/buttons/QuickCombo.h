@@ -18,8 +18,8 @@ constexpr TCIFlags CIBreak = 4;  // begins a new column
 constexpr TCIFlags CIChecked = 8;
 constexpr TCIFlags CICheckable = 16;
 
-/// A drop-down list. Its value counts only the lines that can be chosen: those that begin with "-" are separators or
-/// titles. The wheel and the side buttons of the mouse step through the lines without opening the list.
+/// A drop-down list. Its value is an index that skips separators and titles, which are lines that begin with "-". The
+/// wheel and the side buttons of the mouse step through the lines without opening the list.
 class TQuickCombo : public TCustomQuickBtn {
   MESHLO_CLASS(TQuickCombo, TCustomQuickBtn)
  public:
@@ -45,7 +45,7 @@ class TQuickCombo : public TCustomQuickBtn {
   void ChangeValue(int value, bool notify) override;
   /// Returns the number of lines that can be chosen.
   int ItemCount() const { return IndexToValue(Items.Count()); }
-  /// Convert between values and indices of lines. A value without a line gives Items.Count().
+  /// Convert between values and indices of lines. If there is no line for a value, ValueToIndex returns Items.Count().
   int ValueToIndex(int value) const;
   int IndexToValue(int index) const;
   int CurrentIndex() const { return ValueToIndex(Value()); }

@@ -70,7 +70,7 @@ class TQuickSheetSelector : public TQuickCustomTabSelector {
   TQuickSheetProps* activeSheet_ = nullptr;
 };
 
-/// Makes a page of a control class.
+/// Turns a control class into a page.
 template <class Base>
 class TSheet : public Base, public TQuickSheetProps {
  public:
@@ -128,7 +128,7 @@ class TVectorSheet : public TSheet<TVectorPanel> {
   static void Animate(void* self) { static_cast<TVectorSheet*>(self)->SlideStep(); }
 
   Owned<TDIB> before_;  // image of the old page while it fades
-  float slide_ = 0;     // 1 or -1 when the page comes in from the right or the left, approaches 0
+  float slide_ = 0;     // 1 or -1 when the page begins to slide in from the right or the left, then approaches 0
   int offset_ = 0;      // current shift of the content
 };
 

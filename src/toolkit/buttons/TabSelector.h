@@ -41,7 +41,7 @@ enum TTabSelectorOption : TTabSelectorOptions {
   tsEnlargeActive = 1 << 11,
   tsAltZOrder = 1 << 12,     // each tab covers the previous one, not the next
   tsRoughHitTest = 1 << 13,  // tabs react to the mouse in their whole rectangles
-  tsFadeAnim = 1 << 14,      // vector sheets slide and fade
+  tsFadeAnim = 1 << 14,      // pages that are TVectorSheets slide and fade
 };
 
 /// Lays out a row of tabs and shows which one is active. Only the tabs react to the mouse.
@@ -83,7 +83,7 @@ class TQuickCustomTabSelector : public TQuickBorderedControl {
   void SetBtnStyle(TBtnFrameStyle value);
   TQuickBorderStyle BtnBorderStyle() const { return btnBorderStyle_; }
   void SetBtnBorderStyle(TQuickBorderStyle value) { Change(btnBorderStyle_, value); }
-  /// The space on both sides of a caption together.
+  /// The total space to the left and right of a caption.
   int TextSpacing() const { return textSpacing_; }
   void SetTextSpacing(int value) { Change(textSpacing_, value); }
   int BtnGap() const { return btnGap_; }
@@ -105,7 +105,7 @@ class TQuickCustomTabSelector : public TQuickBorderedControl {
   struct TTabShape {
     TBtnCorners Corners{};
     int Slant = 0;    // width taken up by the corners
-    int Overlap = 0;  // width in which the next tab overlaps this one
+    int Overlap = 0;  // how far the next tab overlaps this one
   };
 
   bool Has(TTabSelectorOption option) const { return (options_ & option) != 0; }

@@ -8,15 +8,15 @@ namespace meshlo {
 /// A set of the flags below.
 using TQuickMenuItemFlags = std::uint16_t;
 constexpr TQuickMenuItemFlags qmfNormalCaption = 1;         // "&" and a leading "-" are ordinary characters
-constexpr TQuickMenuItemFlags qmfStartEllipsis = 2;         // titles: shortened at the start, never widen the menu
-constexpr TQuickMenuItemFlags qmfEndEllipsis = 4;           // titles: shortened at the end, never widen the menu
+constexpr TQuickMenuItemFlags qmfStartEllipsis = 2;         // long titles are cut at the start, do not widen the menu
+constexpr TQuickMenuItemFlags qmfEndEllipsis = 4;           // long titles are cut at the end, do not widen the menu
 constexpr TQuickMenuItemFlags qmfClickIfInvisible = 8;      // the shortcut works even while the item is hidden
 constexpr TQuickMenuItemFlags qmfNoAnim = 0x10;             // does not fade out after a click
 constexpr TQuickMenuItemFlags qmfHideIfChild = 0x20;        // hidden when its menu opens as a sub-menu
 constexpr TQuickMenuItemFlags qmfDraggable = 0x40;          // can be dragged out of the menu
 constexpr TQuickMenuItemFlags qmfNoClick = 0x80;            // the Return key does not choose it
 constexpr TQuickMenuItemFlags qmfNoClose = 0x100;           // a right click chooses it and leaves the menu open
-constexpr TQuickMenuItemFlags qmfCloseOnAutoCheck = 0x200;  // a right click closes the menu in spite of AutoCheck
+constexpr TQuickMenuItemFlags qmfCloseOnAutoCheck = 0x200;  // AutoCheck does not keep the menu open on a right click
 
 enum class TSeparatorKind : std::uint8_t { None, Line, Title };
 /// Returns the kind for a caption: "-" is a line, "-" followed by text a title.

@@ -20,7 +20,7 @@ struct TQuickMenuLook {
   TColor32 SeparatorTextColor = 0;
   TColor32 TintColor = 0;  // the background with a hint of the highlight
   int Alpha = 255;         // opacity of the window if MenuAnimation is on
-  int AlphaStep = 0;       // opacity lost by each parent menu of the one in use
+  int AlphaStep = 0;       // opacity subtracted per level, from the menu in use back to the first one
   bool OpenLeft = false;   // sub-menus open to the left
 
   float Scale = 1;
@@ -62,7 +62,7 @@ class TQuickMenuProp : public TQuickMenuLook {
   enum class TShades { Soft, FromHighlight, Keep };
   void SetColors(TColor32 background, TColor32 highlight, TShades shades = TShades::FromHighlight);
   void SetPalette(TColor32 background, TColor32 highlight, TColor32 text, TColor32 highlightText, TShades shades);
-  /// Sets a dark look that matches a light colour.
+  /// Sets a dark look that matches the light colour `base`.
   void SetColorScheme(TColor32 base, TColor32 highlight);
   void TintColors(TColor32 tint);
   /// Fades the texts into their backgrounds: 256 leaves them unchanged, 0 hides them.

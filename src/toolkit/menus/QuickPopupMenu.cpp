@@ -125,8 +125,8 @@ void TQuickPopupMenu::Run(TPoint point) {
   if (!window) return;
   window->PlaceAt(point, rootItem_ == Items() ? Alignment : paLeft);
   ShowWindow(window);
-  // The press that opened the menu usually must not choose an item when it is released. After a left press it may, if
-  // the menu has opened beside the pointer: the user has then moved to the item.
+  // Releasing the button that opened the menu must not choose an item. If the menu opens beside the pointer, however,
+  // the user can move to an item and release the left button there.
   ignoreMouseUp_ = IsKeyDown(VK_RBUTTON) || (IsKeyDown(VK_LBUTTON) && WindowAt(GetCursorPos()));
   SelectInitially(window);
   RunUntilClosed();

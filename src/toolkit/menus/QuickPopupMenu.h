@@ -13,7 +13,7 @@ namespace meshlo {
 using TQuickPopupOptions = std::uint8_t;
 constexpr TQuickPopupOptions poHideGutter = 1;           // no space for check marks if the menu has none
 constexpr TQuickPopupOptions poHideSubArrows = 2;        // no space for sub-menu arrows if the menu has none
-constexpr TQuickPopupOptions poMultiAlphaBlend = 4;      // parent menus of the one in use are more translucent
+constexpr TQuickPopupOptions poMultiAlphaBlend = 4;      // levels behind the one in use are more translucent
 constexpr TQuickPopupOptions poSingleColumn = 8;         // shows one column at a time and scrolls to the others
 constexpr TQuickPopupOptions poScrollOnMouseWheel = 16;  // the wheel scrolls the menu or moves the selection
 constexpr TQuickPopupOptions poClickAnyOutside = 32;     // gestures outside close the menu instead of being ignored
@@ -39,7 +39,7 @@ class TQuickPopupMenu : public TPopupMenu {
   TQuickMenuWindowEvent OnOpenWindow;  // may change the look, `window->Prop`
   TQuickMenuWindowEvent OnCloseWindow;
   TNotifyEvent OnCloseMenu;
-  TQuickMenuItemEvent OnSelectItem;  // `item` is nullptr when the menu closes
+  TQuickMenuItemEvent OnSelectItem;  // `item` is nullptr if none is selected, and when the menu closes
   Event<void(TObject* sender, TWMKey& message, TBeforeIsShortcutResult& result)> OnBeforeIsShortCut;
   Event<void(TObject* sender, TWMKey& message, bool& result)> OnIsShortCut;
 
@@ -91,7 +91,7 @@ class TQuickPopupMenu : public TPopupMenu {
   // Windows
   bool PrepareRoot(TMenuItem* item);
   bool PrepareItems(TMenuItem* item, int level);
-  /// Returns nullptr if there is nothing to show.
+  /// Returns nullptr if there is nothing to show, or if a handler has closed the menu.
   TQuickPopupMenuWindow* OpenWindow(TMenuItem* item, const TQuickPopupMenuWindow* parent);
   void ShowWindow(TQuickPopupMenuWindow* window);
   void OpenSubMenu(TQuickPopupMenuWindow* window, int index);

@@ -25,7 +25,7 @@ struct TMenuInfo {
   TMenuItem* Item() const { return Ref; }
   bool Selectable() const { return IsChoice && Item(); }
   bool OpensMenu() const { return Selectable() && Item()->Count() > 0; }
-  /// Returns the text drawing flags for the caption, which decide about "&".
+  /// Returns the flags for drawing the caption, which tell whether "&" marks a hotkey.
   std::uint32_t CaptionFormat() const { return Flags & qmfNormalCaption ? std::uint32_t{TextNoAccelerator} : 0; }
 };
 
@@ -87,7 +87,7 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   void SetTargetAlpha(int value);
 
   // Input
-  /// Returns whether the point is on the scroll bar.
+  /// Passes a mouse message on if the point is on the scroll bar. Returns whether it is.
   bool PassToScrollBar(std::uint32_t message, TPoint screenPoint);
   /// Returns false if all columns fit.
   bool ScrollByWheel(int delta);

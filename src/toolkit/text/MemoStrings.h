@@ -24,10 +24,10 @@ struct TQuickMemoStrings {
   int Length() const { return static_cast<int>(Text.size()); }
   StringView SelectedText() const { return Part(Selection); }
 
-  // Return the nearest index, after or before the given one, at which the caret can stop
+  // These return the nearest index for the caret after or before the given one.
   int NextCharacter(int index) const;
   int PreviousCharacter(int index) const;
-  /// Words stop at their first letter, lines at their end.
+  /// Stops at the beginnings of words and the ends of lines.
   int NextWord(int index) const;
   int PreviousWord(int index) const;
   int LineStart(int index) const;
@@ -37,7 +37,8 @@ struct TQuickMemoStrings {
   /// Returns the line including its break.
   TSpan LineAt(int index) const;
 
-  /// Moves the caret. With `selecting`, selects the text between the anchor and the caret, otherwise nothing.
+  /// Moves the caret. With `selecting`, selects the text between the anchor and the caret, otherwise clears the
+  /// selection.
   void MoveCaret(int index, bool selecting);
   void Select(TSpan span) { Selection = span, Anchor = span.Start, Caret = span.End; }
   void Delete(TSpan span);
@@ -51,7 +52,7 @@ struct TQuickMemoStrings {
   }
   char16_t At(int index) const { return Text[static_cast<std::size_t>(index)]; }
   bool IsInsideCharacter(int index) const;
-  /// Sets the caret after a change of the text. If this index is now inside a character, because the change has put an
+  /// Sets the caret after a change of the text. If the index is now inside a character because the change has put an
   /// accent after a letter, the caret goes behind the character.
   void PutCaret(int index);
 };

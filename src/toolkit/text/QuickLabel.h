@@ -19,7 +19,7 @@ enum TQuickLabelOption : TQuickLabelOptions {
   loPathEllipsis = 0x80,  // ellipsis in the middle
   loTransparent = 0x100,
   loNoFlicker = 0x200,     // no effect
-  loNoClicks = 0x400,      // the mouse goes through the label
+  loNoClicks = 0x400,      // mouse events pass through the label
   loShowDisabled = 0x800,  // engraved text
   loNoMoveUp = 0x1000,     // without this, the text is drawn a pixel higher
   loHCenter = 0x2000,

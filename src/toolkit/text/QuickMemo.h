@@ -40,7 +40,7 @@ class TQuickCustomMemo : public TVectorPanel {
   MESHLO_CLASS(TQuickCustomMemo, TVectorPanel)
  public:
   TNotifyEvent OnChange;
-  TNotifyEvent OnAccept;                  // Return was pressed in a single-line editor
+  TNotifyEvent OnAccept;                  // called when Return is pressed in a single-line editor
   TGetDisplayTextEvent OnGetDisplayText;  // may change the text that is shown; must keep its length if it can be edited
   int MaxLength = MaxInt;
 
