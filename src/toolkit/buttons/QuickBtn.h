@@ -62,7 +62,7 @@ enum TFXType : std::uint8_t { FX_None, FX_Blend, FX_Color, FX_HRasterBlend };
 /// Called before the menu opens. The handler may change the point, which is in client coordinates.
 using TBeforePopup = Event<void(TObject* sender, TPoint& point)>;
 
-/// The base of everything that can be pressed: buttons, check boxes, tabs, combo boxes. Any value above 0 presses it.
+/// The base of everything that can be pressed: buttons, check boxes, tabs, combo boxes.
 class TCustomQuickBtn : public TCustomSelector {
   MESHLO_CLASS(TCustomQuickBtn, TCustomSelector)
  public:

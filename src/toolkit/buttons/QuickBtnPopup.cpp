@@ -74,7 +74,7 @@ void TCustomQuickBtn::DoPopup(TPopupMenu* menu, TPopupAlign align, bool matchWid
       FXWhen = fxWhen;
       FXBlink = fxBlink;
       const TPoint mouse = ScreenToClient(GetCursorPos());
-      mouseOver_ = true;  // the button still looks like this
+      mouseOver_ = true;  // the button is still lit, as if the mouse was over it
       SetMouseOver(PtInClientRect(mouse.X, mouse.Y));
     }
     Invalidate();

@@ -220,7 +220,7 @@ bool TQuickCombo::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePo
 }
 
 /// Called for each notch of the wheel.
-bool TQuickCombo::Turn(int direction) {
+bool TQuickCombo::StepByWheel(int direction) {
   const TControlWatch self(this);
   Step(direction);
   if (self) StartArrowFlash();

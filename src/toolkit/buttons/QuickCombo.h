@@ -55,8 +55,8 @@ class TQuickCombo : public TCustomQuickBtn {
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
   bool DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) override;
-  bool DoMouseWheelDown(TShiftState, TPoint) override { return Turn(1); }
-  bool DoMouseWheelUp(TShiftState, TPoint) override { return Turn(-1); }
+  bool DoMouseWheelDown(TShiftState, TPoint) override { return StepByWheel(1); }
+  bool DoMouseWheelUp(TShiftState, TPoint) override { return StepByWheel(-1); }
 
  protected:
   /// Adds an item for each line. Its Tag is the index of the line.
@@ -68,7 +68,7 @@ class TQuickCombo : public TCustomQuickBtn {
   std::vector<int> ListedLines() const;
   TCIFlags FlagsOf(int line);
   void Step(int direction);
-  bool Turn(int direction);
+  bool StepByWheel(int direction);
   void DropDown();
   void MenuItemAdded(TQuickMenuItem* item, const String& line);
   void ItemClick(TObject* item);

@@ -104,7 +104,7 @@ void TQuickSheetSelector::SortSheets() {
   Arrange();
 }
 
-/// Makes sure that an enabled page is shown: if the active one is disabled, the first that is not.
+/// Activates the first enabled page if the active page is missing or disabled.
 void TQuickSheetSelector::ChooseSheet() {
   if (IsLoading() || IsDestroying()) return;
   const TControlWatch self(this);

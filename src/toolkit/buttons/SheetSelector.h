@@ -127,9 +127,9 @@ class TVectorSheet : public TSheet<TVectorPanel> {
   void EndSlide();
   static void Animate(void* self) { static_cast<TVectorSheet*>(self)->SlideStep(); }
 
-  Owned<TDIB> before_;  // image of the old page while it fades
-  float slide_ = 0;     // 1 or -1 when the page begins to slide in from the right or the left, then approaches 0
-  int offset_ = 0;      // current shift of the content
+  Owned<TDIB> oldPage_;  // image of the old page while it fades
+  float slide_ = 0;      // 1 or -1 when the page begins to slide in from the right or the left, then approaches 0
+  int offset_ = 0;       // current shift of the content
 };
 
 }  // namespace meshlo

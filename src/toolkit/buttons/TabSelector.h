@@ -88,7 +88,7 @@ class TQuickCustomTabSelector : public TQuickBorderedControl {
   void SetTextSpacing(int value) { Change(textSpacing_, value); }
   int BtnGap() const { return btnGap_; }
   void SetBtnGap(int value) { Change(btnGap_, value); }
-  /// 0 for no limit.
+  /// 0 means no limit.
   int MaxWidth() const { return maxWidth_; }
   void SetMaxWidth(int value) { Change(maxWidth_, value); }
   /// AutoColor stands for the selector's own colour, and for a shade of it on the active tab.

@@ -29,8 +29,8 @@ void TVectorSheet::Appear(TQuickWinControl* previous, int direction) {
   const bool slides =
       previous && (Selector()->Options() & tsFadeAnim) && FancyAnimationsLevel >= 2 && !IsQuickControlHidden(previous);
   if (slides) {
-    before_ = TDIB::CreateDIB(previous->Width(), previous->Height());
-    PaintHostToDIB(previous, *before_, 0, 0);
+    oldPage_ = TDIB::CreateDIB(previous->Width(), previous->Height());
+    PaintHostToDIB(previous, *oldPage_, 0, 0);
     slide_ = static_cast<float>(direction);
     SetQuickOption(qoPaintOverChildren, true);
   }
@@ -48,9 +48,9 @@ void TVectorSheet::SlideStep() {
 }
 
 void TVectorSheet::EndSlide() {
-  if (!before_) return;
+  if (!oldPage_) return;
   UnregisterAnimation(Animate, this);
-  before_.reset();
+  oldPage_.reset();
   SlideTo(0);
   SetQuickOption(qoPaintOverChildren, false);
   Invalidate();
@@ -69,12 +69,12 @@ void TVectorSheet::AdjustClientRect(TRect& rect) {
 
 void TVectorSheet::PaintBackground() {
   if (!QuickCanvas().PaintsOverChildren) return Super::PaintBackground();
-  if (!before_) return;
+  if (!oldPage_) return;
   TDIB& image = *QuickCanvas().DIB;
   const TRect clip = image.ClipRect();
   if (image.IntersectClipRect(GetLocalRect(this))) {
     const int way = RoundToInt(DispMetrics().ScaleFloat(12) * (slide_ - std::copysign(1.f, slide_)));
-    before_->DrawDIBAlpha(image, way, 0, before_->BoundsRect(), -RoundToInt(slide_ * slide_ * 256));
+    oldPage_->DrawDIBAlpha(image, way, 0, oldPage_->BoundsRect(), -RoundToInt(slide_ * slide_ * 256));
   }
   image.SetClipRect(clip);
 }

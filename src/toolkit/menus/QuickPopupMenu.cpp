@@ -21,7 +21,7 @@ namespace {
 
 TControl* menuOwner = nullptr;
 
-/// Copies captions to empty hints, so that the status display shows the item under the mouse.
+/// Copies captions to empty hints. With high visibility, the status display thus shows the item under the mouse.
 void CaptionsToHints(TMenuItem* parent) {
   for (int i = 0; i < parent->Count(); ++i) {
     TMenuItem* item = parent->Items(i);
@@ -162,7 +162,7 @@ void TQuickPopupMenu::RunUntilClosed() {
     }
     if (round % roundsUntilRaised == roundsUntilRaised - 1) windows_.back()->BringToFront();
     if (!GetCaptureControl()) SetCaptureControl(windows_.back());
-    if (std::ranges::any_of(windows_, &TQuickPopupMenuWindow::HasLostItems)) UpdateWindows();
+    if (std::ranges::any_of(windows_, &TQuickPopupMenuWindow::HasFreedItems)) UpdateWindows();
     Application->ProcessMessages();
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }

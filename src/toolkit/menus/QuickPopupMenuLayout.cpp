@@ -66,7 +66,7 @@ void TQuickPopupMenuWindow::UpdateItems() {
   Invalidate();
 }
 
-bool TQuickPopupMenuWindow::HasLostItems() const {
+bool TQuickPopupMenuWindow::HasFreedItems() const {
   return std::ranges::any_of(infos_, [](const TMenuInfo& info) { return !info.Item(); });
 }
 

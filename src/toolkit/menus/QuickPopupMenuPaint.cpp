@@ -204,7 +204,7 @@ void TQuickPopupMenuWindow::InvalidateIndex(int index) {
 
 // --- Animation
 
-bool TQuickPopupMenuWindow::WakeItem(int index) {
+bool TQuickPopupMenuWindow::StartItemAnimation(int index) {
   if (index < 0 || FancyAnimationsLevel < 2) return false;
   if (std::ranges::find(moving_, index) == moving_.end()) moving_.push_back(index);
   RegisterAnimation(Animate, this);
@@ -212,11 +212,11 @@ bool TQuickPopupMenuWindow::WakeItem(int index) {
 }
 
 void TQuickPopupMenuWindow::PulseArrow(int index) {
-  if (WakeItem(index)) MutableEntry(index).ArrowPulse = 1;
+  if (StartItemAnimation(index)) MutableEntry(index).ArrowPulse = 1;
 }
 
 void TQuickPopupMenuWindow::RestartHighlight(int index) {
-  if (WakeItem(index)) MutableEntry(index).HighlightShift = 0;
+  if (StartItemAnimation(index)) MutableEntry(index).HighlightShift = 0;
 }
 
 void TQuickPopupMenuWindow::SetTargetAlpha(int value) {

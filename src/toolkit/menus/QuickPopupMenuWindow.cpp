@@ -65,7 +65,7 @@ void TQuickPopupMenuWindow::Dismiss() {
 void TQuickPopupMenuWindow::SelectIndex(int index, bool makeHot) {
   if (index == selected_) return UpdateHint();
   for (const int changed : {std::exchange(selected_, index), index}) {
-    WakeItem(changed);
+    StartItemAnimation(changed);
     InvalidateIndex(changed);
   }
   // Each of these calls may close the menu.

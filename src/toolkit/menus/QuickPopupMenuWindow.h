@@ -14,7 +14,7 @@ class TQuickPopupMenu;
 /// A menu item as a menu window shows it.
 struct TMenuInfo {
   TWatch<TMenuItem> Ref;  // empty once the item is freed
-  TRect Bounds;           // in the window before scrolling; empty for hidden items
+  TRect Bounds;           // position before scrolling; empty for hidden items
   int Column = 0;
   float ArrowPulse = 0;      // 1 when the sub-menu has just opened, falling to 0
   float HighlightShift = 0;  // pixels by which the text has moved to the right
@@ -58,7 +58,7 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   /// Must be called after a handler that may have changed the items.
   void UpdateItems();
   /// Returns whether an item that is still shown has been freed.
-  bool HasLostItems() const;
+  bool HasFreedItems() const;
   const std::vector<TMenuInfo>& Infos() const { return infos_; }
   const TMenuInfo& Entry(int index) const { return infos_[static_cast<std::size_t>(index)]; }
   int ColumnCount() const { return static_cast<int>(columns_.size()); }
@@ -140,7 +140,7 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
 
   // Animation
   float FullShift() const { return 1.75f * Prop.Scale; }
-  bool WakeItem(int index);
+  bool StartItemAnimation(int index);
   void AnimationStep();
   bool StepItem(TMenuInfo& info, bool selected);
   static void Animate(void* self) { static_cast<TQuickPopupMenuWindow*>(self)->AnimationStep(); }
