@@ -319,7 +319,7 @@ void TCustomQuickBtn::CopyGlyphFrom(TCustomQuickBtn& button) {
 }
 
 void TCustomQuickBtn::FollowSourceButton() {
-  constexpr int maxSteps = 100;  // stops circular references
+  constexpr int maxSteps = 100;  // limit in case of a circular reference
   TCustomQuickBtn* source = sourceButton_;
   for (int i = 0; source && source->sourceButton_ && i < maxSteps; ++i) source = source->sourceButton_;
   if (source) CopyGlyphFrom(*source);

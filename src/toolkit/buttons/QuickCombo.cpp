@@ -188,7 +188,7 @@ void TQuickCombo::EditItem() {
   const TControlWatch self(this);
   if (!ShowNameDialog(at.X, at.Y, TranslateText(u"Name"), text) || !self) return;
   OnAcceptEdit(this, text);
-  // A line that became a title could not be selected any more, and so not be renamed back.
+  // A line that became a title could no longer be selected, and therefore not be renamed back.
   if (self && line < Items.Count() && CanBeChosen(text)) Items.Put(line, text);
 }
 

@@ -194,7 +194,7 @@ bool TQuickPopupMenu::MustClose() {
 
 // --- Windows
 
-/// Updates which sub-items are visible. Returns whether there are any.
+/// Updates which sub-items are visible, and returns whether any are.
 bool TQuickPopupMenu::PrepareItems(TMenuItem* item, int level) {
   for (int i = 0; i < item->Count(); ++i) {
     TMenuItem* entry = item->Items(i);

@@ -58,7 +58,7 @@ void TQuickPopupMenuWindow::UpdateItems() {
     if (!menu_) return;
     const TRect before = BoundsRect();
     ArrangeItems();
-    // Keep the edges in place from which the menu opened.
+    // The edges from which the menu opened must not move.
     const bool opensLeft = level_ > 0 ? Prop.OpenLeft : menu_->PopupAlign == Popup_Left;
     const bool opensUp = level_ == 0 && menu_->PopupAlign == Popup_Top;
     MoveTo({opensLeft ? before.Right - Width() : before.Left, opensUp ? before.Bottom - Height() : before.Top});
@@ -94,7 +94,7 @@ TRect TQuickPopupMenuWindow::FindWorkArea() const {
   TRect area = monitor ? monitor->WorkAreaRect() : Screen->WorkAreaRect();
   area = {area.Left + DesktopMargins.Left, area.Top + DesktopMargins.Top, area.Right - DesktopMargins.Right,
           area.Bottom - DesktopMargins.Bottom};
-  // Keep the menu bar uncovered.
+  // Do not cover the menu bar.
   if (const TControl* bar = GetQuickMenuOwner()) {
     (menu_->PopupAlign == Popup_Top ? area.Bottom : area.Top) +=
         menu_->PopupAlign == Popup_Top ? -bar->Height() : bar->Height();

@@ -11,7 +11,8 @@
 namespace meshlo {
 namespace {
 
-// Characters of the glyph font. An item can also have a number below NumberedGlyphs, which counts from ArrowGlyph.
+// Characters of the glyph font. Instead of a character, an item can have a number below NumberedGlyphs, which counts
+// from ArrowGlyph.
 constexpr char16_t ArrowGlyph = u'a', CheckGlyph = u'b', BoxGlyph = u'c', HandleGlyph = u'd', RingGlyph = u'j',
                    DotGlyph = u'l';
 constexpr char16_t NumberedGlyphs = 12;

@@ -198,7 +198,7 @@ void TQuickCustomMemo::PaintText(TDIB& image) {
   if (lines_.empty()) return;
   String text = GetDisplayText(true);
   TRectD rect = layoutRect_;
-  // Draw only the visible lines of a long text, and one more on each side, because letters can extend beyond their
+  // Draw only the visible lines of a long text, and one more above and below, because letters can extend beyond their
   // line.
   if (!Has(qmSingleLine) && text.size() + 2 == positions_.size()) {
     const TRect clip = image.ClipRect();
