@@ -59,7 +59,7 @@ enum TTransBtnOption2 : TTransBtnOptions2 {
 /// How a button fades between its two states.
 enum TFXType : std::uint8_t { FX_None, FX_Blend, FX_Color, FX_HRasterBlend };
 
-/// Called before the menu opens. The handler may change the point, which is in client coordinates.
+/// Called before a menu opens. The handler may change the point at which it opens, in client coordinates.
 using TBeforePopup = Event<void(TObject* sender, TPoint& point)>;
 
 /// The base of everything that can be pressed: buttons, check boxes, tabs, combo boxes.
@@ -140,7 +140,7 @@ class TCustomQuickBtn : public TCustomSelector {
   void SetFXType(TFXType value);
   int FXPosition() const { return fxPosition_; }
   float GetFXAmount() const { return static_cast<float>(fxPosition_) / FXFull; }
-  /// Starts the fade to the pressed or lit state if `target`, otherwise to the normal one. With `reverse`, the fade
+  /// Starts the fade to the pressed or lit state, or to the normal one if `target` is false. With `reverse`, the fade
   /// then runs back once.
   void StartFX(bool target, bool reverse);
   void StartFXBlink(bool target) { StartFX(target, true); }
@@ -149,7 +149,7 @@ class TCustomQuickBtn : public TCustomSelector {
 
   // Menus
   TPopupMenu* GetPopupMenu() override;
-  /// Opens the menu like a click, or at the pointer if `keyboard`.
+  /// Opens the menu like a click. With `keyboard`, it opens at the mouse pointer.
   void OpenPopup(bool keyboard);
 
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;

@@ -114,7 +114,7 @@ class FolderItems {
   const StringView separator_;
 };
 
-/// Replaces each sub-menu that has a single item by this item, and puts it in the order of the captions.
+/// Replaces each sub-menu that has a single item by that item, which is inserted in the order of the captions.
 void CollapseSubMenus(TMenuItem* parent, int first) {
   std::vector<TMenuItem*> alone;
   for (int i = parent->Count() - 1; i >= first; --i) {

@@ -152,7 +152,7 @@ class TQuickCustomMemo : public TVectorPanel {
   void ZoomTo(float height, TPoint point);
 
   // Layout
-  /// Returns the text as it is drawn if `decorated`, otherwise as it is laid out.
+  /// Returns the text as it is drawn, or without `decorated` as it is laid out.
   String GetDisplayText(bool decorated);
   void UpdateTextFlags();
   void FontChanged();
