@@ -6,7 +6,7 @@ namespace meshlo {
 
 class TModularPlugin;
 
-/// What a hosted plug-in of any format calls in its module.
+/// Handles the calls that a hosted plug-in of any format makes to its module.
 class TAudioPluginCallback final : public TAudioPluginHostIf {
  public:
   explicit TAudioPluginCallback(TModularPlugin& module) : module_(module) {}

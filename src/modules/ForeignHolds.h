@@ -5,8 +5,8 @@
 
 namespace meshlo {
 
-/// Counts how often a plug-in's thread took one of our recursive locks through its host object, so that what it holds
-/// when it fails can be given back. All but Depth are called while the lock is held.
+/// Counts how often a plug-in has taken one of our recursive locks through its host object. If the plug-in crashes, the
+/// lock can then be released as often. All functions but Depth are called while the lock is held.
 class ForeignHolds {
  public:
   void Entered() {
@@ -16,7 +16,7 @@ class ForeignHolds {
   void Leaving() {
     if (--depth_ == 0) owner_.store({}, std::memory_order_relaxed);
   }
-  /// Of the calling thread; 0 when another one holds the lock, or none.
+  /// Returns how often the calling thread holds the lock for the plug-in.
   int Depth() const { return owner_.load(std::memory_order_relaxed) == std::this_thread::get_id() ? depth_ : 0; }
 
  private:

@@ -8,14 +8,14 @@ namespace meshlo {
 
 class TModularConnection;
 
-/// The notes that the wires to a module hold: nobody ended them yet. Under the graph lock; only the constructor
-/// allocates. Where a connection is asked for, none stands for all.
+/// The notes that arrived through a module's event connections and have not ended yet. Used under the graph lock. Only
+/// the constructor allocates. As an argument, a connection of nullptr stands for all connections.
 class THeldNotes {
  public:
   struct Note {
-    const TModularConnection* Connection;  // that brought it
+    const TModularConnection* Connection;  // the source of the note
     std::int32_t VoiceIndex;
-    std::int64_t Tag;  // -1: the key and the channel tell it apart
+    std::int64_t Tag;  // -1: the note is identified by its key and channel
     float Key;
     std::uint8_t Channel;
     std::uint8_t MidiPort;
@@ -26,10 +26,11 @@ class THeldNotes {
   void Clear() { notes_.clear(); }
   std::span<const Note> Notes() const { return notes_; }
   void Start(const Note& note);
-  /// The connection's own note, if it has one: several may hold the same key.
+  /// Removes the matching note. One from the same connection is preferred, because several connections may hold the
+  /// key.
   void End(std::int64_t tag, float key, std::uint8_t channel, const TModularConnection* connection);
   void EndAll(const TModularConnection* connection);
-  /// Whether another connection holds the same key.
+  /// Returns whether another connection holds the same key and channel.
   bool IsHeldByOther(const TModularConnection* connection, const Note& note) const;
 
  private:

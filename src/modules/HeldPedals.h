@@ -8,12 +8,12 @@ namespace meshlo {
 
 class TModularConnection;
 
-/// The pedals that the wires to an input for notes hold down. Under the graph lock; only the constructor allocates.
-/// Where a connection is asked for, none stands for all.
+/// The pedals that are held down through the connections of an event input. Used under the graph lock. Only the
+/// constructor allocates. As an argument, a connection of nullptr stands for all connections.
 class THeldPedals {
  public:
   struct Pedal {
-    const TModularConnection* Connection;  // that brought it
+    const TModularConnection* Connection;  // the source of the message
     std::uint8_t Channel;
     std::uint8_t Controller;
   };
@@ -21,9 +21,11 @@ class THeldPedals {
   THeldPedals();
 
   void Clear() { pedals_.clear(); }
-  /// Some plug-ins take a pedal that is pressed a little for one that is down: it is held until it is all the way up.
+  /// Stores or removes the pedal. A pedal counts as held until its value is 0, because some plug-ins treat even small
+  /// values as down.
   void Set(const Pedal& pedal, std::uint8_t value);
-  /// Takes the connection's pedals out, up to one that no other connection holds: that one has to go up now.
+  /// Removes pedals of the connection until it finds one that no other connection holds, and returns that pedal. The
+  /// caller must release it in the plug-in. Returns nothing when no pedals are left.
   std::optional<Pedal> RemoveNext(const TModularConnection* connection);
 
  private:

@@ -23,7 +23,7 @@ namespace meshlo {
 class TAudioPluginCallback;
 class TOVPluginCallback;
 
-/// The port index of a parameter port says in its top four bits what it belongs to.
+/// The top four bits of a parameter port's index tell what the port belongs to: a parameter or an output controller.
 namespace ParamPort {
 constexpr std::uint32_t IndexMask = 0x0FFFFFFF;
 constexpr std::uint32_t Parameter = 0;
@@ -37,31 +37,32 @@ constexpr std::uint32_t KindOf(std::uint32_t id) { return id & ~IndexMask; }
 /// The input of one plug-in parameter.
 class TModularPluginParamInput final : public TModularInput {
  public:
-  Relaxed<bool> AwaitingValue = true;  // the host may set the parameter: no connection has
+  // No connection has set the parameter yet, so the host may do so.
+  Relaxed<bool> AwaitingValue = true;
 
   TModularPluginParamInput(TModularModule* module, StringView name, std::uint64_t id)
       : TModularInput(module, name, PortType::Param, 0, id) {}
 };
 
-/// What the owner keeps with a module: until it joins the graph, or for a plug-in that is missing.
+/// Data that the owner attaches to a module: until the module joins the graph, or while its plug-in is missing.
 struct THostTempStorage {
   virtual ~THostTempStorage() = default;
 };
 
-/// What a module loads.
+/// The plug-in that a module loads, with its saved state.
 struct TLoadPluginRec {
   TPluginRecord Info{};
-  std::vector<TSharedBytes> States{};   // of the plug-in, as GetPluginStates gave them; none for a new one
-  const TIOIDList* SavedIOs = nullptr;  // identifiers for the ports
-  // Under which the state was saved; empty when it is this plug-in's.
+  std::vector<TSharedBytes> States{};   // from GetPluginStates; empty for a new plug-in
+  const TIOIDList* SavedIOs = nullptr;  // gives the ports the IDs that they had
+  // The plug-in that saved the state, if this one replaces it. Otherwise empty.
   String LegacyName{};
   std::int32_t LegacyKind = 0;
 };
 
-/// The graph module that hosts one plug-in: a native one, or the wrapper with a plug-in of another format in it.
+/// The graph module that hosts one plug-in: a native one, or the wrapper with a plug-in of another format inside.
 ///
-/// Main thread, unless stated. The audio thread processes under the graph lock; whatever it reads changes under that
-/// lock.
+/// Unless stated otherwise, functions are called on the main thread. The audio thread processes under the graph lock.
+/// Everything that it reads is changed under the same lock.
 class TModularPlugin final : public TModularModule {
  public:
   TModularPluginCallbackIntf& Callback;
@@ -77,38 +78,38 @@ class TModularPlugin final : public TModularModule {
 
   TChannelSample ChannelSample;
 
-  /// Then give it the host's settings and call Load.
+  /// After construction, pass on the host's settings and call Load.
   TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& callback, std::uint64_t id = 0);
   ~TModularPlugin() override;
 
   // --- Loading
 
-  /// Free the module when it is neither Loaded nor Loading afterwards.
+  /// Loads the plug-in. If the module is neither Loaded nor Loading afterwards, the caller has to delete it.
   void Load(const TLoadPluginRec& request);
-  /// Called by Load, or later by a plug-in that loads in the background.
+  /// Completes loading. Called by Load, or later if the plug-in loads in the background.
   void FinishLoad();
   void Unload();
-  /// In place of Load, for a plug-in that cannot be loaded: shows the ports that it had. The module stays silent.
+  /// Replaces Load for a plug-in that is missing. Creates the ports that the plug-in had. The module stays silent.
   void LoadPlaceholder(StringView name, const TIOIDList& ports);
   bool Loaded() const { return loaded_; }
   bool Loading() const { return loading_; }
-  /// nullptr while nothing is loaded.
+  /// Returns nullptr while no plug-in is loaded.
   TVanticPlugin* Plugin() const { return plugin_.get(); }
-  /// After a crash, too.
+  /// Returns whether blocks skip the plug-in, because it is not loaded or has crashed.
   bool Disabled() const { return disabled_; }
-  /// Why the module is silent: its plug-in is missing or has crashed. Empty while all is well.
+  /// Returns why the module is silent: its plug-in is missing or has crashed. Empty if there is no problem.
   String GetProblem() const;
   bool IsEffect() const { return plugin_ && plugin_->IsEffect; }
-  /// Plays notes, though it may hear sound, too.
+  /// Returns whether the plug-in plays notes. It may process audio as well.
   bool IsInstrument();
-  /// What the user knows it by: for the wrapper that of the plug-in in it.
+  /// Returns the name that the user knows. For the wrapper, this is the name of the plug-in inside.
   const String& PluginName() const { return plugin_ && plugin_->IsWrapper() ? plugin_->DisplayName : Name; }
-  /// The host maker's controller plug-in.
+  /// Returns whether this is the controller plug-in by the maker of the host.
   bool IsControlPlugin() const;
 
-  // --- What the host says
+  // --- Settings from the host
 
-  // A plug-in that is loaded later gets these, too.
+  // These settings also reach a plug-in that is loaded later.
   void SetSampleRate(std::int32_t rate);
   void SetTempo(float tempo);
   void SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq);
@@ -123,7 +124,7 @@ class TModularPlugin final : public TModularModule {
   void SetMidiVolume(float volume);
   void SetMidiPitch(std::int32_t cents);
   void Reset();
-  /// Stops what sounds.
+  /// Also ends all notes.
   void SetKeyRange(std::int32_t lowest, std::int32_t highest, std::int32_t root);
 
   // --- Parameters, 0 to 1. Any thread.
@@ -133,13 +134,14 @@ class TModularPlugin final : public TModularModule {
   float GetParamValue(int index);
   std::int32_t GetParamKind(int index);
   String GetNativeParamText(int index, float value);
-  /// Reads what the plug-in says of the parameter into the properties; they stay when it does not exist.
+  /// Reads flags and range of the parameter from the plug-in. The properties stay unchanged if the parameter does not
+  /// exist.
   void QueryNativeParamInfo(int index, TModularIOParamProperties& properties);
   std::int64_t NativeParamQuery(TParamTextQuery& record);
 
-  // --- Further calls of the plug-in
+  // --- Other calls to the plug-in
 
-  /// A file that the plug-in uses; empty when there is none at the index.
+  /// Returns the path of a file that the plug-in uses. Empty if there is none at this index.
   String GetNativeText(int index);
   std::int64_t NativeDispatch(std::int64_t id, std::int64_t index, std::int64_t value);
   bool LoadFile(StringView fileName, bool asData);
@@ -151,57 +153,64 @@ class TModularPlugin final : public TModularModule {
 
   TModularInput* VoiceInput() const { return voiceInput_; }
   TModularIO* FindParamPort(bool isInput, std::uint32_t portIndex) const;
-  /// For the controller plug-in: gives a parameter or controller a port, with a name of its own when there is one.
+  /// For the controller plug-in: adds a port for the parameter and for the output controller with this index, if they
+  /// exist. `name` replaces the name of the ports unless it is empty.
   void ExposeControlPort(int index, StringView name);
   static constexpr int MaxControlPorts = 4096;
 
   // --- Presets: the plug-in's programs, then the files of the database
 
-  /// Of its files, below the host's folders for presets.
+  /// Returns the folder of the plug-in's preset files, relative to the host's preset folders.
   String PresetFolder() const;
   int GetPresetCount();
   void GetPresetLists(std::vector<String>& programs, std::vector<String>& files);
   String GetPresetName(int index);
   int GetCurrentPreset() const { return currentPreset_; }
-  /// False when it does not load, of which the user hears.
+  /// Returns false if the preset does not load. The user then gets a message.
   bool SetCurrentPreset(int index);
-  /// On or back to the next one that the menu shows and that loads. The user hears of one that does not.
+  /// Selects the next or previous preset that has a name and loads. Only the first preset that fails to load is
+  /// reported to the user.
   void StepPreset(int delta);
-  /// A project says which one its settings came from. It may have another number by now, or not be there.
+  /// Makes the preset that a project names the current one, without loading it. The preset may have another index by now,
+  /// or be missing.
   void RestoreCurrentPreset(int index, StringView name);
-  /// What the project is to say; -1 for none.
+  /// Returns index and name of the current preset, as the project saves them. The index is -1 if there is none.
   std::pair<int, String> PresetForProject();
-  /// A state file, or a preset file of the plug-in's own format. False when nothing changed.
+  /// Loads a state file, or a preset file in the plug-in's own format. Returns false if nothing changed.
   bool LoadPreset(StringView fileName);
-  /// Of its own format, as ".fxp". None for native plug-ins.
+  /// Returns the file extensions of the plug-in's own preset format, such as ".fxp". Empty for native plug-ins.
   std::vector<String> PresetFileTypes();
   bool AcceptsPresetFile(StringView fileName);
-  /// A state file of this plug-in, from any folder.
+  /// Returns whether the file is a state file of this plug-in. The file may be in any folder.
   bool IsOwnStateFile(StringView fileName);
-  /// By its ending, of any plug-in.
+  /// Returns whether the extension is that of a preset file, for any plug-in.
   static bool IsPresetFile(StringView fileName);
-  /// One that the user brings. It may be for another plug-in, which they hear then. False when nothing changed.
+  /// Loads a preset that the user dropped on the plug-in. If it is for another plug-in, the user gets a message.
+  /// Returns false if nothing changed.
   bool LoadDroppedPreset(StringView fileName);
-  /// False when the user keeps what they built, as a graph within this one, and no preset has.
+  /// Returns whether a preset may replace the plug-in's state. If the plug-in contains a graph that is not saved as a
+  /// preset, the user is asked.
   bool ConfirmReplace();
-  /// Replaces the file as a whole.
+  /// An existing file is replaced as a whole.
   void SavePreset(StringView fileName);
   bool LoadSampleFile(StringView fileName);
-  /// A file that the user chose, now or with a project or preset: tells them when it does not load.
+  /// Loads a file that the user has chosen, now or earlier with a project or preset. If it does not load, the user gets
+  /// a message.
   void LoadChosenSample(StringView fileName);
 
   // --- The plug-in's state
 
-  /// False when the plug-in failed at it. What it raises passes on.
+  /// Returns false if the plug-in reports a failure. Exceptions from the plug-in are passed on.
   bool SaveRestorePluginState(TStream& stream, bool save);
-  /// What a project keeps: states that the plug-in refused, then the one that it had at the last UpdatePluginState.
+  /// Returns the states that a project saves: those that the plug-in refused, then its own state at the last
+  /// UpdatePluginState.
   std::vector<TSharedBytes> GetPluginStates() const;
-  /// Raises what the plug-in raises.
+  /// Exceptions from the plug-in are passed on.
   void UpdatePluginState();
 
   // --- Editor
 
-  /// Shows the editor in a window of its own, or inside `parent`.
+  /// Shows, hides or toggles the editor, in a window of its own or inside `parent`.
   void ShowEditor(EditorMode mode, TViewHandle parent = 0, const TEditorOpenRequest& request = {}) {
     formCallback_->ShowEditor(mode, parent, request);
   }
@@ -211,7 +220,7 @@ class TModularPlugin final : public TModularModule {
   bool ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift) {
     return formCallback_->ForwardMouseWheel(x, y, delta, shift);
   }
-  /// All else about the editor and its window.
+  /// Everything else about the editor and its window.
   TModularPluginFormCallback& FormCallback() const { return *formCallback_; }
 
   // --- TModularModule
@@ -245,9 +254,9 @@ class TModularPlugin final : public TModularModule {
     String LegacyName;
     std::int32_t LegacyKind;
   };
-  /// Beside those of PluginChangeFlag.
+  /// Further flags for QueueChanges, beside those of PluginChangeFlag.
   enum Change : unsigned { AudioPortsChanged = 0x100, EventPortsChanged = 0x200 };
-  /// An event for one of the outputs: the voice output of that number, the MIDI output, or the controller's.
+  /// An event for the output with this type and port index.
   struct OutputEvent {
     PortType Type;
     std::uint32_t PortIndex;
@@ -271,7 +280,7 @@ class TModularPlugin final : public TModularModule {
   void StartNote(const TNoteOn& note, const TModularConnection* connection);
   void EndNote(const TNoteOff& note, const TModularConnection* connection);
   void SetPedal(const THeldPedals::Pedal& pedal, std::uint8_t value);
-  /// Those that a connection brought, or all.
+  /// Ends the notes that arrived through the connection, or all notes without a connection.
   void ReleaseHeldNotes(const TModularConnection* connection = nullptr);
   void ReleasePedals(const TModularConnection* connection);
   void UpdateLatency();
@@ -304,7 +313,7 @@ class TModularPlugin final : public TModularModule {
   String ParamPortName(std::uint32_t portIndex) const;
   TModularIO* ShowParamPort(bool isInput, std::uint32_t portIndex);
   void HideParamPort(bool isInput, std::uint32_t portIndex);
-  /// That the user knows by a name.
+  /// Returns whether the parameter exists and has a name or a port.
   bool HasParam(int index) const;
   void HideControllerOutputs(int first, int count);
   void RefreshParamPorts();
@@ -312,7 +321,7 @@ class TModularPlugin final : public TModularModule {
   void RefreshVoiceOutputNames();
 
   struct PresetFile {
-    String Name;  // below the preset folder
+    String Name;  // relative to the preset folder
     std::uint8_t Root;
   };
   void ListPresets();
@@ -334,7 +343,8 @@ class TModularPlugin final : public TModularModule {
   Relaxed<bool> loading_ = false;
   int pendingPluginOption_ = -1;
 
-  // What the host said last. The tempo comes with the audio, and plug-ins ask from any thread.
+  // The latest settings from the host. The tempo is set on the audio thread, and plug-ins read the settings on any
+  // thread.
   Relaxed<std::int32_t> sampleRate_ = 44100;
   std::uint32_t blockSize_ = 0;
   Relaxed<float> tempo_ = 120;
@@ -349,27 +359,28 @@ class TModularPlugin final : public TModularModule {
   std::atomic<bool> rawMidiInput_ = false;  // notes reach the plug-in as MIDI messages
   std::atomic<unsigned> pendingChanges_ = 0;
   std::atomic<bool> latencyQueued_ = false;
-  std::atomic<std::thread::id> blockThread_;  // runs the plug-in's part of a block
+  std::atomic<std::thread::id> blockThread_;  // the thread that runs the plug-in for a block; none between blocks
   std::atomic<bool> hasWaitingEvents_ = false;
-  AudioMutex waitingEventsLock_;            // a leaf
-  std::vector<OutputEvent> waitingEvents_;  // sent outside of the block, also by the audio thread
+  AudioMutex waitingEventsLock_;            // only paramPortsLock_ may be taken inside
+  std::vector<OutputEvent> waitingEvents_;  // sent by other threads or between blocks
 
   // Under the graph lock.
-  static constexpr std::size_t SpareBuses = 64;  // so that a plug-in that changes its buses while it runs finds silence
-  std::vector<float*> inputPointers_;            // by bus, then the spare ones
+  // Spare pointers to silence, for a plug-in that adds buses while it processes.
+  static constexpr std::size_t SpareBuses = 64;
+  std::vector<float*> inputPointers_;  // one per bus, then the spare ones
   std::vector<float*> outputPointers_;
   std::vector<float> spareInput_;  // for buses without an active port
   std::vector<float> spareOutput_;
   THeldNotes heldNotes_;
   THeldPedals heldPedals_;
 
-  String ownInfoText_;                       // of the plug-in
-  String lastMessage_;                       // that the plug-in gave on the main thread
-  String loadingPreset_;                     // the file that the plug-in's messages are about
-  std::vector<TSharedBytes> refusedStates_;  // by the plug-in, when it was loaded
-  TSharedBytes stateAfterRefusal_;           // that it had instead; nullptr when it refused none
+  String ownInfoText_;                       // set by the plug-in
+  String lastMessage_;                       // the plug-in's last message on the main thread
+  String loadingPreset_;                     // the preset file that is being loaded, for the log
+  std::vector<TSharedBytes> refusedStates_;  // states that the plug-in refused when it was loaded
+  TSharedBytes stateAfterRefusal_;           // the plug-in's own state after that; nullptr if it refused none
   TSharedBytes keptState_;                   // that a preset has, too
-  Relaxed<bool> quiet_ = false;              // the user does not hear of what fails
+  Relaxed<bool> quiet_ = false;              // do not report failures to the user
   bool restoringState_ = false;
   bool flagsChangedWhileRestoring_ = false;
 
@@ -377,15 +388,15 @@ class TModularPlugin final : public TModularModule {
   TModularInput* voiceInput_ = nullptr;
   TModularOutput* midiOutput_ = nullptr;
   std::vector<TModularOutput*> voiceOutputs_;
-  mutable AudioMutex paramPortsLock_;     // a leaf; the main thread alone changes the two lists
+  mutable AudioMutex paramPortsLock_;     // a leaf; only the main thread changes the two lists
   std::vector<TModularIO*> paramInputs_;  // new ones by index, restored ones at the end
   std::vector<TModularIO*> paramOutputs_;
   std::vector<int> namedControllers_;
-  std::optional<TIOIDList> savedIOs_;  // of the last load
+  std::optional<TIOIDList> savedIOs_;  // from the last load
 
-  std::optional<std::vector<PresetFile>> presetFiles_;  // once listed
+  std::optional<std::vector<PresetFile>> presetFiles_;  // unset until the files are listed
   int currentPreset_ = -1;
-  std::pair<int, String> missingPreset_{-1, {}};  // that the project named
+  std::pair<int, String> missingPreset_{-1, {}};  // a preset that the project names but that was not found
 };
 
 }  // namespace meshlo

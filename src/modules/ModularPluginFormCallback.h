@@ -10,45 +10,45 @@ namespace meshlo {
 class TModularPlugin;
 struct TPluginKeyEvent;
 
-/// How a plug-in's editor is shown.
+/// Options for showing or hiding a plug-in's editor.
 struct TEditorOpenRequest {
-  int X = 0;  // 0 and 0: where the window was, or next to the anchor
+  int X = 0;  // 0 and 0: at the last position of the window, or next to the anchor
   int Y = 0;
-  bool KeepOpen = false;  // only shows or hides an editor that stays open
+  bool KeepOpen = false;  // shows or hides the editor without closing it
   TViewHandle Anchor = 0;
 };
 enum class EditorMode { Show, Hide, Toggle };
 
-/// The editor of a hosted plug-in: in a window of its own, which it owns, or inside a page of the graph's editor. It
-/// answers what the window asks of its module. Main thread only.
+/// Manages the editor of a hosted plug-in, in a window of its own or inside a page of the graph's editor. Owns the
+/// window, and handles the window's calls to the module. Main thread only.
 class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
  public:
   explicit TModularPluginFormCallback(TModularPlugin& module) : module_(module) {}
 
   void ShowEditor(EditorMode mode, TViewHandle parent, const TEditorOpenRequest& request);
   bool IsOpen() const { return isOpen_; }
-  /// nullptr while there is none.
+  /// Returns nullptr if there is no window.
   TPluginWindow* Window() const { return window_.get(); }
   TViewHandle GetEditorHandle() const { return window_ ? window_->GetHandle() : 0; }
   bool IsEditorFocused() const { return window_ && isOpen_ && window_->IsFocused(); }
-  /// What the host shows as the name of the part that has the focus.
+  /// Returns the name that the host shows while the editor has the focus.
   String GetFocusName();
 
-  /// Hides the window, which comes back where it is.
+  /// Hides the window. It reappears at the same position.
   void RememberEditorPosition();
   std::pair<int, int> GetEditorPosition() const;
   void SetEditorPosition(int left, int top) { position_ = {left, top}; }
-  /// While there is no window, the one that it opens with; 0 when nobody chose any.
+  /// Returns the page that the window shows or, while there is no window, the page that it will open with.
   int GetEditorSheet() const { return window_ ? window_->GetActiveSheet() : std::max(sheet_, 0); }
   void SetEditorSheet(int sheet);
   std::pair<int, int> GetEditorSize();
   const TEditorSizeLimits& EditorSizeLimits() const { return limits_; }
   const TEditorSizeStep& EditorSizeStep() const { return step_; }
   void UpdateEditorLimits();
-  /// Moves the window into the host's visible area. Each value packs two 32-bit numbers, the lower one first.
+  /// Moves the window into the host's visible area. Each value contains x in its lower and y in its upper 32 bits.
   void FitEditorToArea(std::int64_t topLeft, std::int64_t bottomRight);
 
-  /// The key that is being handled. True when the plug-in's editor used it.
+  /// Passes the key event that is being handled to the plug-in's editor. Returns whether the editor used it.
   bool ForwardKeyEvent(bool down, int key, TShiftState shift);
   bool ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift);
 
@@ -100,10 +100,10 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   TModularPlugin& module_;
   std::unique_ptr<TPluginWindow> window_;
   bool isOpen_ = false;
-  bool inInputEvent_ = false;  // a key or the wheel is with the plug-in, which may pass it back
+  bool inInputEvent_ = false;  // the plug-in is handling a key or the wheel, and may pass the event back
   int sheet_ = -1;
   std::pair<int, int> position_;
-  TBaseAudioPluginEditor noEditor_;  // of a plug-in that is missing: it never opens, and the window says why
+  TBaseAudioPluginEditor noEditor_;  // for a missing plug-in: never opens, and the window says why
   TEditorSizeLimits limits_;
   TEditorSizeStep step_{1, 1};
 };

@@ -5,7 +5,7 @@
 
 namespace meshlo {
 
-/// What native plug-ins ask of their module beside TAudioPluginHostIf.
+/// Handles the calls of native plug-ins to their module that TAudioPluginHostIf does not cover.
 class TOVPluginCallback final : public TOVPluginHostIf {
  public:
   explicit TOVPluginCallback(TModularPlugin& module);
@@ -27,7 +27,7 @@ class TOVPluginCallback final : public TOVPluginHostIf {
   String GetHostPath(std::int64_t folder, std::int64_t value) override;
   void LogMessage(StringView text) override;
 
-  // The owner answers these.
+  // Forwarded to the owner of the graph.
   std::int64_t RequestForModule(std::int64_t request, std::int64_t index, std::int64_t value) override {
     return owner_.RequestForModule(module_, request, index, value);
   }

@@ -10,32 +10,33 @@
 #include "runtime/Text.h"
 #include "window/ControlTypes.h"
 
-// The window around a hosted plug-in belongs to the editor. A module knows it by these two classes.
+// The window around a hosted plug-in belongs to the editor layer. The window and its module know each other only
+// through these two classes.
 
 namespace meshlo {
 
 class TChannelSample;
 struct TMessage;
 
-/// Keys travel to and from native plug-ins with these flags.
+/// Flags for keys that are passed to and from native plug-ins.
 namespace KeyFlag {
 enum : int { Down = 1, Shift = 2, Ctrl = 4, Alt = 8, Command = 16 };
 int FromShiftState(bool down, TShiftState shift);
 TShiftState ToShiftState(int flags);
 }  // namespace KeyFlag
 
-/// What the window asks of its module. Main thread only.
+/// The calls of a plug-in window to its module. Main thread only.
 class TPluginFormCallbackIntf {
  public:
   virtual ~TPluginFormCallbackIntf() = default;
 
-  /// The user closes the window, which is hidden and stays.
+  /// Called when the user closes the window, which is only hidden.
   virtual void FormClose() = 0;
   virtual void FormHide() = 0;
-  /// The middle button on the title bar asks for another name of the module.
+  /// Called when the user clicks the title bar with the middle mouse button to rename the module.
   virtual void FormChanged() = 0;
 
-  /// Why the plug-in is silent and shows nothing. Empty while all is well.
+  /// Returns why the plug-in is silent and shows no editor. Empty if there is no problem.
   virtual String GetProblem() = 0;
 
   virtual bool HasPresets(bool refresh) = 0;
@@ -52,22 +53,24 @@ class TPluginFormCallbackIntf {
   virtual void SetSettingsVisible(bool visible) = 0;
   virtual bool PlaysSample() = 0;
   virtual bool IsDebugMode() = 0;
-  /// The button with the keyboard on it, which few plug-ins have.
+  /// The state of the button with the keyboard symbol. Empty for plug-ins without this button, which are the most.
   virtual std::optional<bool> GetPluginOption() = 0;
   virtual void SetPluginOption(bool value) = 0;
 
-  /// False for plug-ins that can grow, but say how large they are, not how small they can be.
+  /// Returns whether the size limits contain the real minimum size. Native plug-ins with a variable size may report
+  /// their current size instead.
   virtual bool KnowsMinimumEditorSize() = 0;
   virtual void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) = 0;
   virtual void SetEditorBounds(int x, int y, int width, int height) = 0;
-  /// A key or a turn of the wheel, for editors that are made of this framework's controls. They answer by its Result.
+  /// Passes on a key or wheel message, for editors that are built from this framework's controls. message.Result tells
+  /// whether the editor used it.
   virtual void ForwardWindowMessage(TMessage& message) = 0;
-  /// True when the host used the key.
+  /// Passes a key to the plug-in and to the host. Returns whether one of them used it.
   virtual bool KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) = 0;
   virtual void ShowHint(StringView text, bool direct) = 0;
-  /// The host brings the editor of the graph to the front.
+  /// Asks the host to bring the editor of the graph to the front.
   virtual void ShowGraph() = 0;
-  /// A preset, or a sample for a plug-in that plays it.
+  /// Returns whether the file is a preset, or could be a sample for a plug-in that plays samples.
   virtual bool AcceptsFile(StringView fileName) = 0;
   virtual void LoadFile(StringView fileName) = 0;
 
@@ -80,7 +83,7 @@ class TPluginFormCallbackIntf {
   virtual String GetDataPath() = 0;
 };
 
-/// The window itself. It opens the editor of the plug-in inside its own view. Main thread only.
+/// The window of a hosted plug-in. It opens the plug-in's editor inside its own view. Main thread only.
 class TPluginWindow {
  public:
   struct Bounds {
@@ -93,11 +96,11 @@ class TPluginWindow {
 
   virtual ~TPluginWindow() = default;
 
-  /// Both outlive the window.
+  /// Both arguments must outlive the window.
   virtual void Attach(TBaseAudioPluginEditor& editor, TPluginFormCallbackIntf& callback) = 0;
   virtual TViewHandle GetHandle() const = 0;
 
-  /// Before the window is shown, which then has its size.
+  /// Opens the editor while the window is still hidden, so that the window appears with the right size.
   virtual void OpenEditor() = 0;
   virtual void Show() = 0;
   virtual void Hide() = 0;
@@ -105,26 +108,26 @@ class TPluginWindow {
   virtual bool IsVisible() const = 0;
   virtual bool IsFocused() const = 0;
   virtual Bounds GetBounds() const = 0;
-  /// Left and top, also those that it will have again when it is rolled up or maximised now.
+  /// Returns left and top. For a window that is rolled up or maximised, this is the position that it will return to.
   virtual std::pair<int, int> GetPosition() const = 0;
   virtual void SetBounds(const Bounds& bounds) = 0;
   virtual void PlaceNextTo(TViewHandle anchor) = 0;
 
   virtual void SetCaption(StringView caption) = 0;
-  /// The editor has another size, or other limits.
+  /// Called after the size or the size limits of the editor have changed.
   virtual void FitToEditor() = 0;
   virtual void SetPresetName(StringView name) = 0;
-  /// The plug-in has failed and shows nothing any more.
+  /// Called after the plug-in has crashed. Shows the reason instead of the editor.
   virtual void ShowProblem() = 0;
   virtual void UpdateSampleSheet() = 0;
   /// 0 is the plug-in's editor, the others are pages of settings.
   virtual int GetActiveSheet() const = 0;
   virtual void SetActiveSheet(int sheet) = 0;
-  /// A key that the plug-in did not use. True when the window did.
+  /// Passes on a key that the plug-in did not use. Returns whether the window used it.
   virtual bool ForwardKey(bool down, int key, TShiftState shift, std::int64_t extra) = 0;
 };
 
-/// Set by the editor at its start. Without it, hosted plug-ins have no windows.
+/// Set by the editor layer at startup. While it is nullptr, hosted plug-ins have no windows.
 extern std::unique_ptr<TPluginWindow> (*CreatePluginWindow)();
 
 }  // namespace meshlo

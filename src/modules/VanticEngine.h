@@ -20,11 +20,11 @@ namespace meshlo {
 class TVanticPlugin;
 struct TRealHost;
 
-/// The host object of one native plug-in. The plug-in calls it from any thread. Exceptions and faults of our own side
-/// end in it: foreign code cannot pass them on.
+/// The host object of one native plug-in, which calls it on any thread. Exceptions and crashes on our side are caught
+/// here, because foreign code cannot pass them on.
 class TVanticEngine final : public TVanticPlugHost {
  public:
-  // Plug-ins read this data directly: it stands at fixed offsets behind the version.
+  // Plug-ins read this data directly, at fixed offsets after the version.
   std::uint32_t Reserved1 = 0;
   void* Application = nullptr;
   std::array<const float*, 6> WaveTables{SineTable, TriangleTable, SquareTable, SawTable, DecayTable, NoiseTable};
@@ -34,9 +34,9 @@ class TVanticEngine final : public TVanticPlugHost {
 
   explicit TVanticEngine(TVanticPlugin& owner);
   ~TVanticEngine();
-  /// The owner goes, the host object stays: calls do nothing from now on.
+  /// Called when the owner is deleted but the host object has to stay. From then on, calls do nothing.
   void Orphan() { owner_ = nullptr; }
-  /// Under the process lock.
+  /// Call this under the process lock.
   void GrowScratch(std::int32_t frames);
 
   std::int64_t HandleMessage(std::int64_t tag, std::int64_t request, std::int64_t index, std::int64_t value) override;
@@ -91,14 +91,15 @@ class TVanticEngine final : public TVanticPlugHost {
   void ResumeProcessing() override;
 
  private:
-  /// Runs our side of a call, given the owner; a default is the answer when that fails.
+  /// Passes the owner to our side of a call and runs it. Returns a default value if it fails or the owner was deleted.
   template <class Function>
   std::invoke_result_t<Function&, TVanticPlugin&> Serve(Function&& function) {
     using Result = std::invoke_result_t<Function&, TVanticPlugin&>;
     TVanticPlugin* owner = owner_;
     return owner ? ServeForeign([&] { return function(*owner); }) : Result();
   }
-  /// For windows, and for texts that the main thread reads without a lock: on another thread it runs later.
+  /// Runs the function on the main thread: later, if the caller is on another thread. For windows, and for texts that
+  /// the main thread reads without a lock.
   void ServeOnMainThread(std::function<void(TVanticPlugin&)> function);
   std::int64_t Answer(TVanticPlugin& owner, std::int64_t request, std::int64_t index, std::int64_t value);
   std::int64_t AnswerModule(TVanticPlugin& owner, std::int64_t request, std::int64_t index, std::int64_t value);
@@ -107,11 +108,11 @@ class TVanticEngine final : public TVanticPlugHost {
   std::int64_t AnswerBusName(TVanticPlugin& owner, bool input, std::int64_t index, TBusName& record);
   std::int64_t AnswerParamMenuEntry(TVanticPlugin& owner, int param, int item);
 
-  /// What a thread was answered last. It may look at it until it asks again.
+  /// The latest answers to one thread. They are valid until the thread makes its next request.
   struct Answers {
     char Text[261] = {};
     char16_t WideText[261] = {};
-    std::string RequestText;  // of request 61
+    std::string RequestText;  // answer to request 61
     char MenuText[512] = {};
     TParamMenuEntry MenuEntry{MenuText, 0};
   };

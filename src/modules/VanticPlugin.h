@@ -25,22 +25,25 @@ class TVanticEngine;
 class TVanticPluginEditor;
 struct TMessage;
 
-/// The wrapper plug-ins, through which modules host plug-ins of other formats. Set once by the main object.
+/// Sets the paths of the wrapper plug-ins, through which modules host plug-ins of other formats. Called once by the
+/// main object.
 void SetVanticWrapperPaths(StringView effectPath, StringView generatorPath);
-/// The wrapper for a plug-in of this kind.
+/// Returns the path of the wrapper for a plug-in of this kind.
 const String& VanticWrapperPath(std::int32_t kind);
 bool NeedsGeneratorWrapper(std::int32_t kind);
 
-/// Hosts one native plug-in, which may be the wrapper with a plug-in of another format in it.
+/// Hosts one native plug-in, which may be the wrapper with a plug-in of another format inside.
 ///
-/// Created and freed on the main thread. Process, FlushVoices, FinishBlock, Tick, notes, MIDI and SetParamValue run on
-/// the audio thread, everything else on the main thread. When the plug-in fails, Process, notes, Tick and everything
-/// about state and files raise EForeignCode; other operations tell the owner (TAudioPluginHostIf::PluginFailed) and
-/// answer a default. Locks: the process lock is taken before the voice lock; no call of the plug-in is made under the
-/// output voice lock.
+/// Created and deleted on the main thread. Process, FlushVoices, FinishBlock, Tick, notes, MIDI and SetParamValue are
+/// called on the audio thread, everything else on the main thread.
+///
+/// When the plug-in crashes, Process, notes, Tick and all functions for states and files throw EForeignCode. Other
+/// functions notify the owner (TAudioPluginHostIf::PluginFailed) and return a default value.
+///
+/// The process lock is taken before the voice lock. The plug-in is never called under the output voice lock.
 class TVanticPlugin final : public TForeignPlugin {
  public:
-  /// The audio buses of one direction. The user switches the extra ones on.
+  /// The audio buses of one direction, including the extra ones that the user has switched on.
   struct AudioBuses {
     std::vector<TBusDescription> Buses;
     int MaxExtra = 0;
@@ -48,28 +51,28 @@ class TVanticPlugin final : public TForeignPlugin {
 
     int Count() const { return static_cast<int>(Buses.size()); }
   };
-  /// The values of a parameter, as the plug-in counts them.
+  /// The range of a parameter, in the plug-in's own units.
   struct ParamEntry {
     std::int32_t Minimum = 0;
     std::int32_t Maximum = 0;
     std::uint32_t Flags = 0;     // ParamInfoFlag
-    bool IsMarkedFloat = false;  // by HostRequest::ParamsAreFloat
+    bool IsMarkedFloat = false;  // set by HostRequest::ParamsAreFloat
 
     bool IsFloat() const { return IsMarkedFloat || Flags & ParamInfoFlag::Float; }
-    /// The plug-in's own value as 0 to 1, and back.
+    /// Converts a value of the plug-in to the range 0 to 1, and back.
     float ToFloat(std::int32_t raw) const;
     std::int32_t FromFloat(float value) const;
   };
 
   const TPluginRecord Record;
-  const bool IsEffect;  // else a generator
-  bool Valid = false;   // else ErrorText says why
+  const bool IsEffect;  // otherwise a generator
+  bool Valid = false;   // otherwise ErrorText says why
   String ErrorText;
   Relaxed<bool> Active = false;
   bool PluginOption = true;
   Relaxed<std::uint8_t> RootNote = 60;  // voices are pitched relative to it
 
-  // What the plug-in says of itself.
+  // Reported by the plug-in.
   String Name;
   String DisplayName;
   AudioBuses Inputs;
@@ -82,27 +85,30 @@ class TVanticPlugin final : public TForeignPlugin {
   Relaxed<bool> TakesNotes = false;
   Relaxed<bool> HasAudio = true;
   Relaxed<bool> SendsMidi = false;
-  bool HasSettings = false;  // that SetSettingsVisible shows
+  bool HasSettings = false;  // SetSettingsVisible shows them
   std::unique_ptr<TVanticPluginEditor> Editor;
 
   TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings,
                 TOVPluginHostIf& module, bool useSdkLibrary = true);
   ~TVanticPlugin();
 
-  /// Hosts a plug-in of any format through the wrapper. nullptr when there is no wrapper, or it did not load.
+  /// Hosts a plug-in of another format through the wrapper. Returns nullptr if there is no wrapper, or if the wrapper
+  /// or the plug-in does not load.
   static std::unique_ptr<TVanticPlugin> CreateVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& record,
                                                            const THostSettings& settings, TOVPluginHostIf& module);
 
-  /// Each buffer holds stereo frames. While the plug-in is suspended, the outputs are left as they are. True when the
-  /// sound does not go on from the last block: it was suspended or resumed, or switched on or off.
+  /// Processes one block. Each buffer contains stereo frames. While the plug-in is suspended, the output buffers are
+  /// not written. Returns whether the audio does not continue from the last block, because the plug-in was suspended,
+  /// resumed, or switched on or off.
   bool Process(float* const* inputs, float* const* outputs, int frames);
-  /// In place of Process, for plug-ins without audio.
+  /// Removes voices that have ended, and sends delayed releases. Process does this, too: call it only for plug-ins
+  /// without audio.
   void FlushVoices();
-  /// At the end of each block of the graph.
+  /// Called at the end of each block of the graph.
   void FinishBlock();
   void Reset();
   void Tick();
-  /// message: status, data 1, data 2, the first in the lowest bits.
+  /// `message` contains the status, data 1 and data 2, with the status in the lowest bits.
   void SendMidiMessage(std::uint32_t message);
   void NoteOn(const TNoteOn& note);
   void NoteOff(const TNoteOff& note);
@@ -117,7 +123,7 @@ class TVanticPlugin final : public TForeignPlugin {
   void SetTempo(double tempo);
   void SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq);
   void SetPlaying(bool playing);
-  /// Other than by playing. The plug-in asks for it.
+  /// Called when the song position jumps. The plug-in then requests the new position.
   void SongPositionChanged();
   void SetProcessMode(std::int32_t mode);
   void SetIOLatency(std::int32_t input, std::int32_t output);
@@ -139,12 +145,12 @@ class TVanticPlugin final : public TForeignPlugin {
   void UpdatePluginInfo();
   void AfterLoad();
   AudioBuses& Buses(bool input) { return input ? Inputs : Outputs; }
-  /// False when all extra buses are on.
+  /// Returns false if all extra buses are already on.
   bool ActivateNextBus(bool input);
   void DeactivateBus(bool input);
 
   void Idle();
-  /// Other native plug-ins get the messages of their window.
+  /// Key events for the wrapper. Other native plug-ins get them as window messages.
   bool KeyDown(const TPluginKeyEvent& event) { return SendWrapperKey(PlugMessage::EditorKeyDown, event); }
   bool KeyUp(const TPluginKeyEvent& event) { return SendWrapperKey(PlugMessage::EditorKeyUp, event); }
   bool MouseWheel(int delta) { return isWrapper_ && Dispatch(PlugMessage::EditorWheel, delta) != 0; }
@@ -155,40 +161,40 @@ class TVanticPlugin final : public TForeignPlugin {
   void HideAllWindows();
   void NotifyPosition(std::int64_t topLeft, std::int64_t bottomRight);
 
-  /// The plug-in's dispatcher.
+  /// Sends a PlugMessage to the plug-in.
   std::int64_t Dispatch(std::int64_t id, std::int64_t index = 0, std::int64_t value = 0);
   std::uint32_t InfoFlags() const { return plug_ && plug_->Info ? plug_->Info->Flags : 0; }
   TViewHandle EditorHandle() const { return plug_ ? reinterpret_cast<TViewHandle>(plug_->EditorHandle) : 0; }
-  /// What the plug-in sees as its host.
+  /// The object that the plug-in sees as its host.
   TVanticPlugHost& HostObject() const;
   bool IsWrapper() const { return isWrapper_; }
-  /// The last good state, as it was saved or loaded.
+  /// The last valid state that was saved or loaded.
   const TSharedBytes& State() const { return state_; }
-  /// Asks the plug-in for its state, or gives it one. False when it fails at that.
+  /// Reads the plug-in's state into State(). Returns false if the plug-in reports a failure.
   bool UpdateState();
-  /// The same for a plug-in that has failed while it played. Main thread.
+  /// Tries to read the state of a plug-in that has crashed while it played. Main thread only.
   bool RescueState();
   bool RestoreState(TSharedBytes state);
-  /// False when the file holds no state that this plug-in takes.
+  /// Returns false if the file contains no state of this plug-in.
   bool LoadStateFile(StringView path);
   void KillAllVoices();
   void GetVoiceCounts(int& voices, int& outputVoices) const;
-  /// A value of a preset file's parameter list: the bits of a float in 0 to 1 when normalized, else as the plug-in
-  /// itself counts.
+  /// Sets a value from the parameter list of a preset file. If `normalized`, the value is the bits of a float from 0 to
+  /// 1, otherwise it is in the plug-in's own units.
   void SetParamRaw(int index, std::int32_t value, bool updateEditor, bool normalized);
   /// Reads the parameter's range and type again.
   ParamEntry QueryParamInfo(int index);
-  /// A file of the plug-in; empty when there is none at the index.
+  /// Returns the path of a file that the plug-in uses. Empty if there is none at this index.
   String GetPluginText(int index);
   std::int64_t QueryParamText(TParamTextQuery& record);
   void SetMidiPan(float pan);        // -1 to 1
   void SetMidiVolume(float volume);  // 0 to 1
   void SetMidiPitch(std::int32_t cents);
-  /// The buffer of the block that is being processed.
+  /// Returns a buffer of the block that is being processed.
   TBufferInfo GetIOBuffer(bool input, int index);
-  /// The owner's menu for a parameter, at the mouse. Returns when it has closed.
+  /// Shows the owner's menu for a parameter at the mouse pointer, and waits until the menu has closed.
   void ShowParamMenu(int index);
-  /// The lock under which the plug-in renders.
+  /// Take and release the lock under which the plug-in processes.
   void EnterProcessLock() { processLock_.lock(); }
   void LeaveProcessLock() { processLock_.unlock(); }
   /// While suspended, the plug-in renders no block.
@@ -208,7 +214,7 @@ class TVanticPlugin final : public TForeignPlugin {
   struct BlockBuffers;
   enum class Sound { Unknown, Silence, Input, Plugin };
   static constexpr std::int32_t StandardProcessMode = 512;
-  static constexpr std::size_t PreparedVoices = 64;  // parked, so that the audio thread seldom allocates
+  static constexpr std::size_t PreparedVoices = 64;  // allocated in advance, so that the audio thread seldom allocates
 
   bool HasPlugin() const { return plug_ || loading_; }
   void ReleaseForeignLocks();
@@ -246,12 +252,12 @@ class TVanticPlugin final : public TForeignPlugin {
   void PrepareOutputVoices();
   std::int64_t CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugHandle);
   void PlayOutputVoice(std::int64_t handle);
-  /// False when the voice had ended already.
+  /// Returns false if the voice had already ended.
   bool ReleaseOutputVoice(std::int64_t handle);
   TOutputVoice* FindOutputVoice(std::int64_t handle) const;
   void SendNoteEnd(const TOutputNote& note);
   void RecycleOutputVoices();
-  /// Nobody listens any more: takes the voice back and tells the plug-in.
+  /// Ends a voice that has no listeners left, and notifies the plug-in.
   void EndOutputVoice(TOutputVoice& voice);
   std::int64_t OutputVoiceEvent(std::int64_t plugHandle, std::int64_t event, std::int64_t value = 0);
 
@@ -260,13 +266,13 @@ class TVanticPlugin final : public TForeignPlugin {
   LibraryHandle library_ = nullptr;
   TOVPluginHostIf& module_;
   bool isWrapper_ = false;
-  bool loading_ = false;  // the library is being called for the first time
+  bool loading_ = false;  // during the first call of the library
   bool wideScale_ = false;
   Relaxed<bool> rawMidiInput_ = false;
   bool inSettingsCall_ = false;
   Relaxed<std::int64_t> idleMode_ = IdleWhen::EditorOpen;
 
-  // What the owner set last.
+  // The latest settings from the owner.
   Relaxed<std::int32_t> sampleRate_, blockSize_;
   Relaxed<double> tempo_;
   Relaxed<std::int32_t> stepsPerBar_, stepsPerBeat_, ppq_;
@@ -275,12 +281,12 @@ class TVanticPlugin final : public TForeignPlugin {
   std::int32_t inputLatency_ = 0, outputLatency_ = 0;
 
   TSharedBytes state_ = ShareBytes({});
-  bool stateFailed_ = false;  // the plug-in said so of the call that runs, or ran last
+  bool stateFailed_ = false;  // the plug-in reported a failure in the current or last state call
 
   std::vector<ParamEntry> params_;
   mutable AudioMutex paramLock_;  // a leaf, held for a few instructions
   TLFMsgHandler_MW paramNotices_;
-  Owned<TObject> paramMenu_;  // the last one
+  Owned<TObject> paramMenu_;  // the last menu that was shown
   int menuParam_ = -1;
   bool menuOpen_ = false;
 

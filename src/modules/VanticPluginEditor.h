@@ -7,7 +7,7 @@ namespace meshlo {
 
 class TVanticPlugin;
 
-/// The editor view that a native plug-in makes itself inside the parent it is given.
+/// The editor of a native plug-in, which creates its own view inside the given parent.
 class TVanticPluginEditor final : public TBaseAudioPluginEditor {
  public:
   explicit TVanticPluginEditor(TVanticPlugin& plugin) : plugin_(plugin) {}
@@ -18,9 +18,9 @@ class TVanticPluginEditor final : public TBaseAudioPluginEditor {
   TViewHandle GetViewHandle() override;
   void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
   void SetVisible(bool visible) override;
-  /// Learns the size of the plug-in's view.
+  /// Reads the size of the plug-in's view.
   void UpdateSize();
-  /// After the view has taken another size by itself.
+  /// Called after the plug-in's view has changed its own size.
   void RefreshBounds();
 
  private:
@@ -28,7 +28,7 @@ class TVanticPluginEditor final : public TBaseAudioPluginEditor {
   BridgeHandle PaintedView();
 
   TVanticPlugin& plugin_;
-  TViewHandle view_ = 0;  // what the plug-in was given
+  TViewHandle view_ = 0;  // the parent that the plug-in was given
   bool shown_ = false;
 };
 

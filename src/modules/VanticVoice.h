@@ -13,11 +13,11 @@ enum class VoiceStage : std::uint8_t {
   Sounding,
   Ended,           // by the plug-in
   Released,        //
-  ReleasePending,  // a pedal that held the released voice went up
+  ReleasePending,  // released while a pedal held the voice; the pedal is up now
 };
 
-/// A note that a native plug-in plays. The plug-in knows the voice by this object's address. Under the plug-in's voice
-/// lock.
+/// A note that a native plug-in plays. The plug-in identifies the voice by the address of this object. Used under the
+/// plug-in's voice lock.
 class TVanticVoice final : public TVoiceCallbackListenerIf {
  public:
   static constexpr std::int64_t Free = -1;
@@ -25,7 +25,7 @@ class TVanticVoice final : public TVoiceCallbackListenerIf {
   TVoiceParams Levels{};
   struct {
     TVoiceLevelsInt Initial, Final;
-  } IntLevels{};  // the same for plug-ins that read integers
+  } IntLevels{};  // the same levels for plug-ins that read integers
   std::int64_t Tag = Free;
   float Pitch = 0;          // a key number, with fractions
   float Transposition = 0;  // cents
@@ -35,11 +35,11 @@ class TVanticVoice final : public TVoiceCallbackListenerIf {
   VoiceStage Stage = VoiceStage::Sounding;
   bool Killed = false;
   bool HeldBySostenuto = false;
-  bool ReleaseSent = false;  // the plug-in knows of the release
-  std::int64_t Handle = -1;  // the plug-in's
+  bool ReleaseSent = false;  // the plug-in has received the release
+  std::int64_t Handle = -1;  // the plug-in's own handle
 
   ~TVanticVoice() override { Attach(nullptr); }
-  /// Follows the voice that this note comes from, nullptr for none.
+  /// Follows the voice that this note comes from; nullptr for none.
   void Attach(TVoiceCallbackIf* source);
   TVoiceCallbackIf* Source() const { return source_; }
   void Notify(int code) override;
@@ -51,7 +51,7 @@ class TVanticVoice final : public TVoiceCallbackListenerIf {
 
 struct TOutputVoice;
 
-/// What modules downstream see of a voice that a native plug-in plays on one of its voice outputs.
+/// Gives other modules access to a voice that a native plug-in plays on one of its voice outputs.
 class TOutputVoiceCallback final : public TVoiceCallbackIf {
  public:
   TOutputVoiceCallback(TVanticPlugin& plugin, TOutputVoice& voice) : plugin_(plugin), voice_(voice) {}
@@ -75,17 +75,17 @@ class TOutputVoiceCallback final : public TVoiceCallbackIf {
   TVoiceParams copy_{};
 };
 
-/// What tells the notes of a plug-in's voice outputs apart.
+/// Identifies a note at the voice outputs of a plug-in.
 struct TOutputNote {
-  std::int64_t PlugHandle = -1;  // the plug-in's
+  std::int64_t PlugHandle = -1;  // the plug-in's own handle
   std::int32_t Output = 0;
   std::int64_t Tag = TVanticVoice::Free;
   float Key = 0;
   std::uint8_t Colour = 0;  // 0 to 15
 };
 
-/// Under the plug-in's output voice lock. The plug-in knows the voice by this object's address, which serves another
-/// one as soon as no event can name it any more.
+/// A voice at an output of a plug-in. Used under the plug-in's output voice lock. The plug-in identifies the voice by
+/// the address of this object, which is reused once no event can refer to the voice any more.
 struct TOutputVoice {
   TOutputVoiceCallback Callback;
   TOutputNote Note;
