@@ -11,7 +11,7 @@
 namespace meshlo {
 namespace {
 
-// Lines of the menu of a plug-in parameter. The host's own follow the first two when the parameter has a port.
+// Items of the menu of a plug-in parameter. If the parameter has a port, the host's own items follow the first two.
 enum MenuItem { Activate = 0, Separator = 1, CopyValue = 2, PasteValue = 3 };
 constexpr int FirstHostItem = 2;
 
@@ -109,7 +109,7 @@ void TAudioPluginCallback::PluginFailed(StringView message) {
 int TAudioPluginCallback::ConvertTime(bool toSamples, int amount) {
   constexpr double ticksPerQuarter = TicksPerQuarter;
   if (module_.ppq_ == 0) return 0;
-  // Samples per tick count in tenths.
+  // Samples per tick are rounded to tenths.
   const double tenths = std::nearbyint(10 * module_.samplesPerTick_);
   if (tenths < 1) return 0;
   const auto quartersPerSample = static_cast<float>(10.0 / tenths / module_.ppq_);
@@ -127,15 +127,17 @@ void TAudioPluginCallback::LockProcessing(bool lock) {
   }
 }
 
-/// Between blocks the graph follows at once, so that the next one is in line. The caller may hold a lock of the plug-in
-/// for which a block waits: then it follows later, or at the end of that block.
+/// Outside of a block, the graph takes over the new latency immediately if possible, so that the next block is aligned.
+/// The graph lock is only tried, because a block may hold it while it waits for a plug-in lock that the caller holds.
+/// In that case, the update follows later on the main thread, or at the end of the block.
 void TAudioPluginCallback::LatencyChanged() {
   if (module_.loading_ || module_.InBlock()) return;
   if (MainQueue::OnMainThread()) {
     const std::unique_lock hold(module_.Map->Lock(), std::try_to_lock);
     if (hold) return module_.CheckLatency();
   }
-  if (module_.latencyQueued_.exchange(true)) return;  // a host may automate it in every block
+  // A host may automate the latency in every block, so only one update is queued at a time.
+  if (module_.latencyQueued_.exchange(true)) return;
   MainQueue::Queue(
       [this] {
         module_.latencyQueued_ = false;
@@ -160,9 +162,9 @@ int TAudioPluginCallback::MessageBox(StringView text, int flags) {
   return module_.quiet_ ? 0 : module_.Callback.MessageBox(text, flags);
 }
 
-/// The controllers of that range are new ones: what their ports stood for is gone. While the plug-in loads there are
-/// no such ports yet, and those that the project brings later stand for the new ones. Another preset of the same
-/// plug-in keeps the wires.
+/// The controllers in this range are new, so the ports of the old ones are removed. If the plug-in is loading another
+/// of its presets, the ports and their connections stay. While the plug-in itself is being loaded there are no such
+/// ports yet, and those that the project restores later belong to the new controllers.
 void TAudioPluginCallback::ParamsAdded(int first, int count) {
   if (module_.loading_) return;
   const auto refresh = [this, first, count, isPreset = module_.restoringState_] {

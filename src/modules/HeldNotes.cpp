@@ -5,7 +5,7 @@
 namespace meshlo {
 namespace {
 
-constexpr std::size_t MaxNotes = 1024;  // what comes beyond is not followed
+constexpr std::size_t MaxNotes = 1024;  // further notes are not tracked
 
 bool IsFrom(const TModularConnection* connection, const THeldNotes::Note& held) {
   return !connection || held.Connection == connection;

@@ -5,7 +5,7 @@
 namespace meshlo {
 namespace {
 
-constexpr std::size_t MaxPedals = 1024;  // what comes beyond is not followed
+constexpr std::size_t MaxPedals = 1024;  // further pedals are not tracked
 
 bool IsSame(const THeldPedals::Pedal& a, const THeldPedals::Pedal& b) {
   return a.Channel == b.Channel && a.Controller == b.Controller;

@@ -15,11 +15,11 @@
 namespace meshlo {
 namespace {
 
-constexpr std::size_t PreparedEvents = 64;  // so that the audio thread seldom allocates
-constexpr int ErrorIcon = 16;               // of a message box
+constexpr std::size_t PreparedEvents = 64;  // reserved so that the audio thread seldom allocates
+constexpr int ErrorIcon = 16;               // for message boxes
 
-/// The name under which a plug-in's files are known: that of its library, or of the folder when the library has the
-/// name that the maker gives to all.
+/// Returns the name under which a plug-in's files are known: the name of its library, or of the folder if the library
+/// has the standard name that the host's maker gives to all plug-ins.
 String BaseNameOf(const String& library) {
   constexpr StringView bitSize = u"_x64";
   String name = ExtractFileNameNoExt(library);
@@ -37,7 +37,7 @@ TModularPlugin::TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& cal
       formCallback_(std::make_unique<TModularPluginFormCallback>(*this)),
       blockSize_(map->LongestBlock()) {
   WantsBlockEnds = true;
-  ChangesInputs = true;  // as far as we know
+  ChangesInputs = true;  // foreign code might do so
   waitingEvents_.reserve(PreparedEvents);
   ChannelSample.OnProcessed = [this](TWAVSample& processed) { ReplaceSample(processed); };
   ChannelSample.OnError = [this](StringView message) { Callback.MessageBox(message, ErrorIcon); };
@@ -97,7 +97,8 @@ void TModularPlugin::FinishLoad() {
     if (!ChannelSample.IsEmpty()) SendSample();
     plugin_->AfterLoad();
     plugin_->UpdatePluginInfo();
-    if (savedIOs_) CollectNamedControllers();  // the state may have named some, and the project knows which have ports
+    // Controllers that the state has named get no new ports, because the project lists those that have one.
+    if (savedIOs_) CollectNamedControllers();
     ApplyChanges();
     ShowSavedParamPorts();
     if (savedIOs_) ArrangeIOs(*savedIOs_);
@@ -105,7 +106,7 @@ void TModularPlugin::FinishLoad() {
     InfoText = GetRecordText(plugin_->Record.Name);
     SetCaption(plugin_->DisplayName);
     WantsTicks = true;
-    keptState_ = ShareBytes({});  // what the project has would be lost with its next save
+    keptState_ = ShareBytes({});  // the project's own copy does not count: its next save overwrites it
     loaded_ = true;
   }
   UpdateLatency();
@@ -127,7 +128,7 @@ void TModularPlugin::Unload() {
   loaded_ = false;
 }
 
-/// The old one is freed when the audio thread cannot use it any more.
+/// The old plug-in is deleted after the lock was released, when the audio thread can no longer use it.
 void TModularPlugin::SetPlugin(std::unique_ptr<TVanticPlugin> plugin) {
   {
     const std::scoped_lock hold(Map->Lock());
@@ -144,7 +145,7 @@ String TModularPlugin::GetProblem() const {
   if (loading_) return {};
   if (!plugin_) return TranslateText(u"This plugin is not installed");
   if (disabled_ || plugin_->HasFailed()) return TranslateText(u"This plugin crashed and is disabled");
-  // The wrapper names the plug-in in it as soon as there is one, and has said why there is none.
+  // The wrapper sets the info text to the name of the plug-in inside. If there is none, its last message says why.
   return plugin_->IsWrapper() && ownInfoText_.empty() ? lastMessage_ : String();
 }
 
@@ -290,7 +291,7 @@ bool TModularPlugin::LoadFile(StringView fileName, bool asData) {
 void TModularPlugin::Idle() {
   if (!plugin_) return;
   plugin_->Idle();
-  if (plugin_->HasFailed()) Crashed();  // also at a state or file, of which only the caller has heard
+  if (plugin_->HasFailed()) Crashed();  // a crash with a state or file was only reported to the caller
 }
 
 void TModularPlugin::HideAllWindows() {

@@ -171,14 +171,14 @@ class TModularPlugin final : public TModularModule {
   /// Selects the next or previous preset that has a name and loads. Only the first preset that fails to load is
   /// reported to the user.
   void StepPreset(int delta);
-  /// Makes the preset that a project names the current one, without loading it. The preset may have another index by now,
-  /// or be missing.
+  /// Makes the preset that a project names the current one, without loading it. The preset is searched for by its name
+  /// if its index has changed, and may be missing.
   void RestoreCurrentPreset(int index, StringView name);
   /// Returns index and name of the current preset, as the project saves them. The index is -1 if there is none.
   std::pair<int, String> PresetForProject();
   /// Loads a state file, or a preset file in the plug-in's own format. Returns false if nothing changed.
   bool LoadPreset(StringView fileName);
-  /// Returns the file extensions of the plug-in's own preset format, such as ".fxp". Empty for native plug-ins.
+  /// Of its own format, as ".fxp". None for native plug-ins.
   std::vector<String> PresetFileTypes();
   bool AcceptsPresetFile(StringView fileName);
   /// Returns whether the file is a state file of this plug-in. The file may be in any folder.

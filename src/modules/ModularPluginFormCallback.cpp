@@ -18,7 +18,7 @@ bool TModularPluginFormCallback::HasInfoFlag(std::uint32_t flag) const {
   return module_.plugin_ && module_.plugin_->InfoFlags() & flag;
 }
 
-/// A window that is rolled up has closed the editor, and some plug-ins have none.
+/// The window decides, if there is one: a window that is rolled up has closed the editor, and some plug-ins have none.
 bool TModularPluginFormCallback::IsEditorShown(const TBaseAudioPluginEditor& editor) const {
   return window_ ? window_->IsVisible() : editor.IsOpen;
 }
@@ -55,7 +55,7 @@ void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TVie
     if (showsIt) {
       window_->BringToFront();
     } else {
-      PlaceEditor(request, isNew);  // the editor is no larger than the screen that it comes to
+      PlaceEditor(request, isNew);  // on the screen that limits the editor's size
       window_->OpenEditor();
       if (sheet_ != -1) window_->SetActiveSheet(std::exchange(sheet_, -1));
       PlaceEditor(request, isNew);
@@ -66,7 +66,7 @@ void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TVie
   module_.Callback.EditorOpened(module_);
 }
 
-/// One that was hidden comes back as it is, perhaps rolled up.
+/// Moves the window without changing its size. A window that was only hidden may still be rolled up.
 void TModularPluginFormCallback::PlaceEditor(const TEditorOpenRequest& request, bool isNew) {
   const TPluginWindow::Bounds bounds = window_->GetBounds();
   const std::pair nowhere{0, 0};
@@ -83,7 +83,7 @@ void TModularPluginFormCallback::PlaceEditor(const TEditorOpenRequest& request, 
 void TModularPluginFormCallback::CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request) {
   if (!window_ && !editor.IsOpen) return;
   if (window_) window_->Hide();
-  if (request.KeepOpen && !window_) {  // no editor outlives the window that it is in
+  if (request.KeepOpen && !window_) {  // an editor in a window of its own must close with the window
     editor.SetVisible(false);
   } else if (editor.IsOpen) {
     editor.Close();
@@ -240,7 +240,7 @@ bool TModularPluginFormCallback::KeyDown(bool down, int key, TShiftState shift, 
   const auto askHost = [&] {
     return module_.Callback.RealHost().PreviewKey(key, KeyFlag::FromShiftState(down, shift), extra);
   };
-  // Its shortcuts come first: some plug-ins say of each key that they used it.
+  // Shortcuts of the host come first, because some plug-ins claim to have used every key.
   if (shift & ssCtrl) return askHost() || ForwardKeyEvent(down, key, shift);
   return ForwardKeyEvent(down, key, shift) || askHost();
 }

@@ -4,8 +4,8 @@
 #include "runtime/MainQueue.h"
 #include "settings/Translation.h"
 
-// The ports of a hosted module: one for each audio bus, those for notes, and one for each parameter or controller that
-// the user wants to wire.
+// The ports of a hosted module: one for each audio bus, ports for notes, and one for each parameter or controller that
+// the user has activated.
 
 namespace meshlo {
 namespace {
@@ -60,7 +60,8 @@ void TModularPlugin::CreateAudioPort(bool isInput, int bus, bool removable) {
   ResizePointers();
 }
 
-/// The port that the loaded state names, or one with ID 0. An identifier serves only once.
+/// Returns the port's entry in the loaded state, or a new entry with the ID 0 if there is none or its ID is already in
+/// use.
 TModularIODescription TModularPlugin::FindSaved(bool isInput, std::uint32_t index, PortType type) const {
   if (savedIOs_) {
     const TModularIODescription saved = savedIOs_->Find(isInput, index, type);
@@ -81,7 +82,7 @@ void TModularPlugin::AddPortGroup(bool isInput) {
   CreateAudioPort(isInput, plugin_->Buses(isInput).Count() - 1, true);
 }
 
-/// Gives a bus of the user back to the plug-in. Those behind it move up.
+/// Removes an audio bus that the user had added. The buses after it move up.
 void TModularPlugin::PotentialIOReady(TModularIO* port) {
   if (!plugin_ || port->IOType != PortType::Audio) return;
   const bool isInput = port->IsInput;
@@ -90,7 +91,7 @@ void TModularPlugin::PotentialIOReady(TModularIO* port) {
   plugin_->DeactivateBus(isInput);
   const std::vector<TModularIO*> others = ListIOs(isInput, PortType::Audio);
   {
-    const std::scoped_lock hold(Map->Lock());  // blocks find the buses by them
+    const std::scoped_lock hold(Map->Lock());  // blocks find the buses by their indexes
     for (TModularIO* other : others) other->PortIndex -= other->PortIndex > bus;
   }
   for (TModularIO* other : others) {
@@ -99,7 +100,7 @@ void TModularPlugin::PotentialIOReady(TModularIO* port) {
   ResizePointers();
 }
 
-/// The plug-in has other buses now. Ports that still have one stay, with their wires.
+/// Called after the plug-in has changed its buses. Ports whose bus still exists keep their connections.
 void TModularPlugin::RebuildAudioPorts(bool isInput) {
   const int count = plugin_->Buses(isInput).Count();
   std::vector<bool> present(static_cast<std::size_t>(count));
@@ -116,7 +117,7 @@ void TModularPlugin::RebuildAudioPorts(bool isInput) {
   }
 }
 
-/// Makes room for the buffers that the plug-in gets, by bus.
+/// Allocates the lists of buffers that the plug-in gets, with one entry for each bus.
 void TModularPlugin::ResizePointers() {
   std::vector<float> spareInput(2 * std::size_t{Map->BlockSize()}), spareOutput(spareInput);
   std::vector<float*> inputs(ListIOs(true, PortType::Audio).size() + SpareBuses, spareInput.data());
@@ -158,7 +159,7 @@ void TModularPlugin::BuildEventPorts() {
   }
   for (std::size_t i = voiceOutputs_.size(); i < plugin_->EventOutputs.size(); ++i) {
     const TBusDescription& voice = plugin_->EventOutputs[i];
-    // A state that does not know the output was made without it.
+    // An output that is missing in the loaded state did not exist when the state was saved, and stays off.
     const bool enabled = voice.ActiveByDefault && !savedIOs_;
     auto* const output =
         static_cast<TModularOutput*>(add(false, ToUtf16(voice.Name), static_cast<std::uint32_t>(i + 1), enabled));
@@ -237,7 +238,7 @@ TModularIO* TModularPlugin::CreateParamPort(bool isInput, const TModularIODescri
     QueryNativeParamInfo(ParamPort::IndexOf(id), port->Properties);
   }
 
-  // New ports stand in the order of their indexes, restored ones in that of the state.
+  // New ports are sorted by index. Restored ports keep the order of the state.
   std::vector<TModularIO*>& ports = isInput ? paramInputs_ : paramOutputs_;
   const auto place = entry.ID ? ports.end() : std::ranges::find_if(ports, [id](auto* p) { return p->PortIndex > id; });
   const auto position = static_cast<std::int32_t>(place - ports.begin());
@@ -266,7 +267,7 @@ TModularIO* TModularPlugin::ShowParamPort(bool isInput, std::uint32_t portIndex)
 void TModularPlugin::HideParamPort(bool isInput, std::uint32_t portIndex) {
   TModularIO* const port = FindParamPort(isInput, portIndex);
   if (!port) return;
-  // The owner still looks at the port when it removes the link.
+  // Remove the link first, because the owner accesses the port for that.
   Callback.SetParamLink(*this, ParamPort::IndexOf(portIndex), false, isInput);
   DeleteIO(port);
 }
@@ -390,14 +391,14 @@ bool TModularPlugin::HasParam(int index) const {
          (FindParamPort(true, static_cast<std::uint32_t>(index)) || !plugin_->GetParamName(index).empty());
 }
 
-/// Any thread. What the plug-in says of itself is read on the main thread, later: the caller may hold a lock of the
-/// plug-in for which the audio thread waits.
+/// May be called on any thread. The properties of the plug-in are read later, on the main thread: the caller may hold a
+/// lock of the plug-in for which the audio thread is waiting.
 void TModularPlugin::QueueChanges(unsigned changes) {
   if (pendingChanges_.fetch_or(changes) == 0) MainQueue::Queue([this] { ApplyChanges(); }, this);
 }
 
 void TModularPlugin::ApplyChanges() {
-  // What the owner knows the changes as.
+  // The owner's codes for the changes.
   constexpr std::pair<unsigned, std::uint32_t> codes[] = {
       {PluginChangeFlag::Display, 1},   {PluginChangeFlag::ParamCount, 2},   {PluginChangeFlag::Refresh4, 4},
       {PluginChangeFlag::InfoText, 32}, {PluginChangeFlag::Controllers, 64}, {PluginChangeFlag::VoiceOutputs, 128}};
@@ -413,14 +414,14 @@ void TModularPlugin::ApplyChanges() {
   for (const auto& [change, bit] : codes) code |= changes & change ? bit : 0;
   if (changes & PluginChangeFlag::InfoText) Map->Notify(&TModularMapListener::ModulePluginChanged, this);
   if (code) Callback.PluginChanged(*this, code);
-  // It may have more or other programs now.
+  // The names of the programs may have changed.
   if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(GetPresetName(currentPreset_));
   if (changes & PluginChangeFlag::ParamCount) RefreshParamPorts();
   if (changes & PluginChangeFlag::Controllers) RefreshControllerOutputs();
   if (changes & PluginChangeFlag::VoiceOutputs) RefreshVoiceOutputNames();
 }
 
-/// Ports whose parameter or controller still exists stay, under its present name.
+/// Removes ports whose parameter or controller no longer exists, and updates the names of the others.
 void TModularPlugin::RefreshParamPorts() {
   if (!plugin_) return;
   for (const bool isInput : {true, false}) {
@@ -436,7 +437,8 @@ void TModularPlugin::RefreshParamPorts() {
   }
 }
 
-/// Controllers have an output as soon as the plug-in names them, and as long as it does.
+/// Adds an output for each controller that now has a name, and removes the outputs of controllers that no longer have
+/// one.
 void TModularPlugin::RefreshControllerOutputs() {
   const auto idOf = [](int controller) {
     return ParamPort::MakeID(ParamPort::OutputController, static_cast<std::uint32_t>(controller));

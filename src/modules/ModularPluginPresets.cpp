@@ -19,7 +19,7 @@ namespace {
 
 constexpr StringView StateExtension = u".ovs";
 
-/// False also for a damaged file.
+/// Also returns false if the file is damaged.
 bool ReadPreset(StringView fileName, OvpLoad::TPluginPresetInfo& preset) {
   try {
     return ReadPluginPresetInfo(fileName, preset);
@@ -30,13 +30,12 @@ bool ReadPreset(StringView fileName, OvpLoad::TPluginPresetInfo& preset) {
 
 }  // namespace
 
-/// Below each of the database's folders for presets.
 String TModularPlugin::PresetFolder() const {
   return (IsEffect() ? u"Effects/" : u"Generators/") + ValidateFileName(GetInfoText()) + u"/";
 }
 
 void TModularPlugin::ListPresets() {
-  const int current = FindPresetFile(currentPreset_) ? currentPreset_ : -1;  // others may stand before it now
+  const int current = FindPresetFile(currentPreset_) ? currentPreset_ : -1;  // its index may change
   const AtExit findAgain([this, current, name = current < 0 ? String() : GetPresetName(current)] {
     if (current < 0) return;
     currentPreset_ = -1;
@@ -77,7 +76,7 @@ String TModularPlugin::PathOf(const PresetFile& file) const {
   return Map->PathManager->GetPathByID(PathId::PluginPresets, file.Root) + PresetFolder() + file.Name;
 }
 
-/// -1 for a file that is not among them.
+/// Returns the index of the preset, or -1 if the file is not in the list.
 int TModularPlugin::FindPreset(StringView fileName) {
   if (!presetFiles_) ListPresets();
   for (std::size_t i = 0; i < presetFiles_->size(); ++i) {
@@ -133,7 +132,7 @@ void TModularPlugin::StepPreset(int delta) {
     if (SetCurrentPreset(after(steps))) return;
     failed = true;
   }
-  if (count > 0 && !failed) SetCurrentPreset(after(1));  // none has a name
+  if (count > 0 && !failed) SetCurrentPreset(after(1));  // no preset has a name
 }
 
 void TModularPlugin::ShowCurrentPreset(int index) {
@@ -161,7 +160,7 @@ bool TModularPlugin::AcceptsPresetFile(StringView fileName) {
 bool TModularPlugin::IsOwnStateFile(StringView fileName) {
   OvpLoad::TPluginPresetInfo preset;
   if (!plugin_ || !ReadPreset(fileName, preset)) return false;
-  if (!preset.AdaptedFromName.empty()) return false;  // its values are to be converted, as a new module does
+  if (!preset.AdaptedFromName.empty()) return false;  // only a new module can convert these values
   if (!plugin_->IsWrapper()) {
     return SameText(preset.PluginName, ExtractFolderName(GetRecordText(plugin_->Record.Path)));
   }
@@ -188,20 +187,20 @@ bool TModularPlugin::LoadDroppedPreset(StringView fileName) {
   return false;
 }
 
-/// What the plug-in had comes back when it fails with the new state.
+/// Loads a state into the plug-in. If that fails, the plug-in gets its previous state back.
 bool TModularPlugin::ApplyPresetState(std::vector<std::byte> bytes) {
   TMemoryStream state(std::move(bytes)), before;
   SaveRestorePluginState(before, true);
   bool taken = false;
   const AtExit goBack([&] {
     if (taken) return;
-    const During quiet(quiet_, true);  // it has complained already
+    const During quiet(quiet_, true);  // the failure was already reported
     before.SetPosition(0);
     SaveRestorePluginState(before, false);
   });
   taken = SaveRestorePluginState(state, false);
   if (!taken) return false;
-  if (!plugin_->IsWrapper()) UpdatePluginState();  // some plug-ins in a graph write down more than they read
+  if (!plugin_->IsWrapper()) UpdatePluginState();  // some plug-ins in a graph save more than they have loaded
   keptState_ = plugin_->State();
   return true;
 }
@@ -210,7 +209,7 @@ bool TModularPlugin::ConfirmReplace() {
   if (!plugin_ || plugin_->IsWrapper()) return true;
   UpdatePluginState();
   const auto isIn = [&](std::span<const std::byte> kept) { return !Callback.IsNewWork(*plugin_->State(), kept); };
-  const PresetFile* const file = FindPresetFile(currentPreset_);  // which the project named
+  const PresetFile* const file = FindPresetFile(currentPreset_);  // the project may have named it
   OvpLoad::TPluginPresetInfo preset;
   if (isIn(*keptState_) || (file && ReadPreset(PathOf(*file), preset) && isIn(preset.State))) return true;
   const String question = TranslateText(u"Do you want to replace the graph in \"%s\" with the preset?");
@@ -235,7 +234,7 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
 
   bool taken = true;
   if (preset.ParamList) {
-    // A preset of another plug-in counts its values as that one does.
+    // In a preset of another plug-in, the values are normalized.
     const bool convert = !wrapped && !SameText(preset.Name, plugin_->Name);
     ByteReader reader(preset.State);
     const int count = std::clamp(reader.Get<std::int32_t>(), 0, +plugin_->ParamCount);
@@ -281,7 +280,7 @@ void TModularPlugin::LoadChosenSample(StringView fileName) {
   if (!LoadSampleFile(fileName)) ReportFailedLoad(fileName);
 }
 
-/// The old sample is freed when the audio thread cannot use it any more.
+/// The old sample is deleted after the lock was released, when the audio thread can no longer use it.
 void TModularPlugin::ReplaceSample(TWAVSample& processed) {
   if (!processed.IsEmpty() || !ChannelSample.IsEmpty()) {
     const std::scoped_lock hold(Map->Lock());
@@ -291,7 +290,7 @@ void TModularPlugin::ReplaceSample(TWAVSample& processed) {
   if (TPluginWindow* window = formCallback_->Window()) window->UpdateSampleSheet();
 }
 
-/// Native plug-ins play the sample from where it is.
+/// Native plug-ins play the sample directly from this address.
 void TModularPlugin::SendSample() {
   const TWAVSample& sample = ChannelSample.Output();
   NativeDispatch(PlugMessage::SampleData, 0,

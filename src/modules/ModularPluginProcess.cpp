@@ -7,7 +7,7 @@
 #include "runtime/MainQueue.h"
 #include "settings/Translation.h"
 
-// What a hosted module does for each block. Audio thread or a worker, under the graph lock.
+// Processes the blocks of a hosted module: on the audio thread or a worker, under the graph lock.
 
 namespace meshlo {
 namespace {
@@ -27,10 +27,11 @@ class BlockScope {
   std::atomic<std::thread::id>& thread_;
 };
 
-/// Whether the flag was up. It is down afterwards. Looking first is quicker, since it seldom is.
+/// Clears the flag, and returns whether it was set. Reading the flag first is quicker, because it is seldom set.
 bool TestAndClear(std::atomic<bool>& flag) { return flag && flag.exchange(false); }
 
-/// For this block: ports share memory, which changes with the graph. `spare` is for buses without one.
+/// Collects the buffers of the ports for this block: ports share memory, which changes with the graph. Buses without a
+/// port get `spare`.
 template <class Ports>
 void SetBusPointers(const Ports& ports, float* spare, std::span<float*> buses) {
   std::ranges::fill(buses, spare);
@@ -77,9 +78,11 @@ void TModularPlugin::Process(std::uint32_t frames) {
   OutputVoiceCount = outputVoices;
 }
 
-/// From what was heard last, of which only one frame is left. Either may be silence.
+/// Fades from the last block to this one. Only the last frame of the last block is left, so that frame is repeated.
+/// Either block may be silent.
 void TModularPlugin::FadeOutputs(std::uint32_t frames) {
-  const float gain = OutputGain > 0 ? 1 / OutputGain : 0;  // which comes on top
+  // LastFrame already contains the output gain, which is applied to the samples again later.
+  const float gain = OutputGain > 0 ? 1 / OutputGain : 0;
   for (TModularOutput* output : ActiveOutputs) {
     if (output->IOType != PortType::Audio) continue;
     float* const samples = output->Buffer();
@@ -99,7 +102,7 @@ void TModularPlugin::EndBlock() {
   } catch (...) {
     Crashed();
   }
-  CheckLatency();  // some plug-ins change it while they run, and tell nobody
+  CheckLatency();  // some plug-ins change their latency while they process, without a notification
 }
 
 void TModularPlugin::CheckLatency() {
@@ -208,7 +211,8 @@ void TModularPlugin::SetPedal(const THeldPedals::Pedal& pedal, std::uint8_t valu
   }
 }
 
-/// Real note-offs, since not every plug-in listens to the message that ends all notes. Pedals go up, too.
+/// Sends a note-off for each held note, because some plug-ins ignore the MIDI message that ends all notes. Also
+/// releases the pedals.
 void TModularPlugin::ReleaseHeldNotes(const TModularConnection* connection) {
   const std::scoped_lock hold(Map->Lock());
   if (disabled_) return;
@@ -219,7 +223,7 @@ void TModularPlugin::ReleaseHeldNotes(const TModularConnection* connection) {
         plugin_->NoteOff({.VoiceIndex = note.VoiceIndex, .Tag = note.Tag, .Key = note.Key, .Channel = note.Channel});
         continue;
       }
-      // A MIDI message would end the same key of another connection, too.
+      // A MIDI message would also end the same key of another connection.
       if (heldNotes_.IsHeldByOther(connection, note)) continue;
       plugin_->SendMidiMessage(PackMidi(MidiStatus::NoteOff | note.Channel, static_cast<std::uint8_t>(note.Key),
                                         MiddleReleaseVelocity, note.MidiPort));
@@ -238,12 +242,12 @@ void TModularPlugin::ReleasePedals(const TModularConnection* connection) {
   }
 }
 
-/// A connection that carried notes is silent from now on: nobody will end them.
+/// The connection is silent from now on. Its notes are ended here, because their note-offs will never arrive.
 void TModularPlugin::IOChanged(TModularConnection* connection) {
   if (connection->Input->Module == this && connection->Input->IOType == PortType::Event) ReleaseHeldNotes(connection);
 }
 
-/// Any thread. The module stays in the graph, silent.
+/// Silences the module, which stays in the graph. May be called on any thread.
 void TModularPlugin::Crashed() {
   if (disabled_.exchange(true)) return;
   if (InBlock()) {
@@ -252,7 +256,7 @@ void TModularPlugin::Crashed() {
       std::fill_n(output->Buffer(), 2 * std::size_t{output->FramesWritten}, 0.0f);
     }
   }
-  // Names change on the main thread, which alone reads them without a lock.
+  // Names change on the main thread, so only this thread may read them without a lock.
   const bool onMainThread = MainQueue::OnMainThread();
   if (onMainThread) Callback.LogMessage(CrashMessage());
   MainQueue::Queue(
@@ -274,7 +278,7 @@ String TModularPlugin::CrashMessage() const {
   return ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", PluginName());
 }
 
-/// The modules behind this one would wait for ever for the ends of the notes that it sent.
+/// Ends the notes that this module has sent to other modules. Otherwise, they would sound forever.
 void TModularPlugin::EndSentNotes() {
   for (const auto& output : AllOutputs) {
     if (output->IOType != PortType::Event) continue;

@@ -6,8 +6,8 @@
 #include "runtime/SpanStream.h"
 #include "settings/Translation.h"
 
-// The plug-in's settings, and those that it refused when the project was opened: a sampler may do so while its disk is
-// missing. The project keeps both, so that neither the old settings nor the work done meanwhile is lost.
+// The state of the plug-in, and states that it refused when the project was opened: a sampler may do so while the disk
+// with its samples is missing. The project keeps both, so that neither the old settings nor later changes are lost.
 
 namespace meshlo {
 
@@ -30,7 +30,7 @@ std::vector<TSharedBytes> TModularPlugin::GetPluginStates() const {
   return states;
 }
 
-/// False when the state is not one of a plug-in that this one replaces.
+/// Returns false if the state is not from a plug-in that this one replaces.
 bool TModularPlugin::ApplyPredecessorState(const LoadInProgress& load, std::span<const std::byte> bytes) {
   TSpanStream state(bytes);
   TOldPluginAdapter adapter;
@@ -44,7 +44,7 @@ bool TModularPlugin::ApplyPredecessorState(const LoadInProgress& load, std::span
   return true;
 }
 
-/// A plug-in that fails here stays in the graph, silent.
+/// Returns whether the plug-in took the state. If it crashes, its module stays in the graph, but is silent.
 bool TModularPlugin::ApplyState(const LoadInProgress& load, const TSharedBytes& state) {
   try {
     if (state->empty() || ApplyPredecessorState(load, *state)) return true;
@@ -58,7 +58,7 @@ bool TModularPlugin::ApplyState(const LoadInProgress& load, const TSharedBytes& 
   }
 }
 
-/// The answer is that of a message box.
+/// Returns the button of the message box.
 std::int64_t TModularPlugin::AskToRestoreState() {
   return Callback.MessageBox(
       FormatText(TranslateText(u"\"%s\" takes the settings again that it refused before. Do you want them back, in "
@@ -67,13 +67,14 @@ std::int64_t TModularPlugin::AskToRestoreState() {
       MessageStyle::ReplaceOrCancel);
 }
 
-/// Some plug-ins refuse whatever they get. The oldest state and the newest are enough.
+/// Some plug-ins refuse every state. The oldest and the newest refused state are enough.
 void TModularPlugin::KeepRefusedState(const TSharedBytes& state) {
   if (refusedStates_.size() > 1) refusedStates_.pop_back();
   refusedStates_.push_back(state);
 }
 
-/// The last state is the one that the plug-in had. Those before it are tried again, without repeating its complaints.
+/// The last state is the plug-in's own. The states before it were refused, and are tried again without repeating the
+/// error messages.
 void TModularPlugin::RestoreStates(const LoadInProgress& load) {
   if (load.States.empty()) return;
   const TSharedBytes& newest = load.States.back();
@@ -86,11 +87,11 @@ void TModularPlugin::RestoreStates(const LoadInProgress& load) {
   if (ApplyState(load, newest)) return;
   KeepRefusedState(newest);
 
-  // What it has instead is worth saving once it changes.
+  // The state that the plug-in has now is saved only after it has changed.
   const During quiet(quiet_, true);
   try {
     UpdatePluginState();
-  } catch (const Exception&) {  // it gives none
+  } catch (const Exception&) {  // the plug-in provides no state
   }
   stateAfterRefusal_ = plugin_->State();
   if (*stateAfterRefusal_ == *newest) return;

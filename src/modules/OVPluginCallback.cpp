@@ -59,14 +59,14 @@ bool TOVPluginCallback::GetPortName(bool input, int index, String& name) {
   return true;
 }
 
-/// A key that the plug-in did not use: its window may, then the host. It can come from a window that outlives this one.
+/// Passes on a key that the plug-in did not use: to the module's window, which may be closed already, then to the host.
 bool TOVPluginCallback::ForwardKey(int key, int flags, std::int64_t extra) {
   TPluginWindow* const window = module_.FormCallback().Window();
   const bool used = window && window->ForwardKey(flags & KeyFlag::Down, key, KeyFlag::ToShiftState(flags), extra);
   return used || owner_.RealHost().PreviewKey(key, flags, extra);
 }
 
-/// A plug-in asks for the folder of its own files without naming itself.
+/// Plug-ins request the folder of their own files without giving their name, which is added here.
 String TOVPluginCallback::GetHostPath(std::int64_t folder, std::int64_t value) {
   const TRealHost host = RealHost();
   if (folder != HostFolder::Plugin) return TextAt(host.Request(HostRequest::GetFolder, folder, value));
@@ -90,7 +90,7 @@ void TOVPluginCallback::SetPluginOption(bool flag) {
 void TOVPluginCallback::OpenSampleFile() {
   const Owned<TOpenDialog> dialog(New<TOpenDialog>(nullptr));
   dialog->Filter = SampleFileFilter;
-  dialog->FilterIndex = static_cast<int>(ParseFilter(dialog->Filter).size());  // the last one: all of them
+  dialog->FilterIndex = static_cast<int>(ParseFilter(dialog->Filter).size());  // the last filter: all formats
   if (dialog->Execute()) module_.LoadChosenSample(dialog->FileName);
 }
 

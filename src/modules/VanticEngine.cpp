@@ -30,11 +30,11 @@ static_assert(offsetof(TVanticEngine, Application) == 16 && offsetof(TVanticEngi
 static_assert(offsetof(TVanticEngine, Scratch) == 104 && offsetof(TVanticEngine, Reserved3) == 136);
 #pragma GCC diagnostic pop
 
-// Curves that plug-ins shape their signals with: two groups, from loud to quiet, as 16-bit values for 0 to 1.
+// Curves with which plug-ins shape their signals: two groups, from loud to quiet. Each curve maps 0 to 1 to 16 bits.
 constexpr int CurveGroups = 2;
 constexpr int CurvesPerGroup = 10;
 constexpr int CurveLast = 8191;
-constexpr std::size_t CurveSize = CurveLast + 3;  // one more value at each end
+constexpr std::size_t CurveSize = CurveLast + 3;  // with an additional value at each end
 
 std::int16_t CurveValue(int group, int number, int position) {
   const double x = static_cast<double>(position) / CurveLast;
@@ -81,7 +81,7 @@ struct LimitedRamp {
 TVanticEngine::TVanticEngine(TVanticPlugin& owner) : owner_(&owner) {
   Version = InterfaceVersion;
   Application = HostApplication();
-  Curves();  // not on the audio thread
+  Curves();  // computes them now, not on the audio thread
 }
 
 TVanticEngine::~TVanticEngine() { MainQueue::Remove(this); }
@@ -262,7 +262,8 @@ void TVanticEngine::ReleaseOutputVoice(std::int64_t voice) {
   Serve([&](TVanticPlugin& owner) { owner.ReleaseOutputVoice(voice); });
 }
 
-// Calls that go on to the real host. Records and texts are filled on our side, where a bad address harms nobody.
+// Calls that are passed on to the real host. Records and texts are copied in our guarded code, where a bad address from
+// the plug-in does no harm.
 
 std::int64_t TVanticEngine::PromptText(std::int64_t /*tag*/, char* text, std::int64_t value, std::int64_t flags) {
   return Serve([&](TVanticPlugin& owner) -> std::int64_t {

@@ -84,7 +84,7 @@ std::int64_t TVanticEngine::AnswerParamMenuEntry(TVanticPlugin& owner, int param
   return AddressOf(&answers.MenuEntry);
 }
 
-/// Requests that change the plug-in or concern the graph.
+/// Answers requests that change the plug-in or concern the graph.
 std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, std::int64_t index, std::int64_t value) {
   TAudioPluginHostIf& host = owner.Host();
   const auto number = static_cast<int>(index);
@@ -186,7 +186,7 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
   }
 }
 
-/// Requests that the module answers.
+/// Answers requests that concern the module.
 std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t request, std::int64_t index,
                                          std::int64_t value) {
   TOVPluginHostIf& module = owner.module_;
@@ -232,8 +232,8 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
   }
 }
 
-/// Requests that go on to the real host as they are. Texts are read and written on our side, where a bad address harms
-/// nobody.
+/// Passes requests on to the real host unchanged. Texts are copied in our guarded code, where a bad address from the
+/// plug-in does no harm.
 std::int64_t TVanticEngine::AnswerRealHost(const TRealHost& host, std::int64_t request, std::int64_t index,
                                            std::int64_t value) {
   switch (request) {

@@ -25,7 +25,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr int ParamNotice = 0;  // the kind of queued notices
+constexpr int ParamNotice = 0;  // ID of the queued notices
 constexpr int ParamNoticeCount = 64;
 constexpr std::int32_t SaveFlag = -1;
 constexpr int Message17Value = 4;
@@ -139,12 +139,12 @@ void TVanticPlugin::LoadPlugin(bool useSdkLibrary) {
 TVanticPlugin::~TVanticPlugin() {
   Editor.reset();
   {
-    // Other modules read the voices that they follow in their blocks.
+    // Other modules may be following these voices in a block.
     const ProcessingLock lock(*this);
     for (const auto& voice : ownedOutputVoices_) voice->Callback.ClearListeners();
   }
   KillAllVoices();
-  bool clean = !HasFailed() && !menuOpen_;  // a menu is opened from inside the plug-in, to which its end returns
+  bool clean = !HasFailed() && !menuOpen_;  // while a menu is open, a call inside the plug-in has not returned yet
   TVanticPlug* const plug = std::exchange(plug_, nullptr);
   if (plug && clean) {
     clean = TryGuardedCall([plug] { plug->DestroySelf(); });
@@ -153,7 +153,8 @@ TVanticPlugin::~TVanticPlugin() {
   if (clean) {
     if (library_) TryGuardedCall([this] { FreeLibrary(library_); });
   } else {
-    // What failed may have left threads behind. Library, plug-in and host object stay.
+    // The plug-in may still have running threads or unfinished calls, so its library, the plug-in and the host object
+    // are never deleted.
     engine_->Orphan();
     LeaveBehind(engine_.release());
     LeaveBehind(plug);
@@ -176,7 +177,7 @@ void TVanticPlugin::SendHostEvent(std::int32_t event, std::int32_t value, std::i
 }
 
 String TVanticPlugin::ItemText(std::int32_t section, std::int32_t index, std::int32_t value) {
-  // Larger than the interface promises: plug-ins are not always exact.
+  // Larger than the interface requires, because some plug-ins write too much.
   std::array<char, 1024> text{};
   Ask([&] { plug_->GetItemName(section, index, value, text.data()); });
   text.back() = 0;
@@ -190,7 +191,7 @@ void TVanticPlugin::ResumeProcessing() {
   }
 }
 
-/// What the plug-in reaches through its host object while it renders.
+/// Gives the plug-in access to the buffers of the block through its host object.
 struct TVanticPlugin::BlockBuffers {
   TVanticPlugin& Plugin;
 
@@ -230,7 +231,7 @@ bool TVanticPlugin::Process(float* const* inputs, float* const* outputs, int fra
 void TVanticPlugin::Reset() {
   Dispatch(PlugMessage::Reset);
   KillAllVoices();
-  resumed_ = false;  // what comes next starts whole
+  resumed_ = false;  // the next block starts without a fade
 }
 
 void TVanticPlugin::Tick() {
@@ -334,7 +335,7 @@ void TVanticPlugin::SetCurrentProgram(int index) {
 
 bool TVanticPlugin::SaveRestoreState(TStream& stream, bool save) {
   if (!save) return RestoreState(ShareBytes(stream.ReadRest()));
-  const AtExit put([&] { stream.Put(std::span(*state_)); });  // also of a plug-in that fails
+  const AtExit put([&] { stream.Put(std::span(*state_)); });  // the last valid state, even if the plug-in crashes
   return UpdateState();
 }
 
@@ -349,14 +350,15 @@ bool TVanticPlugin::UpdateState() {
   return !stateFailed_;
 }
 
-/// It may have failed with a lock of its own, for which it would now wait for ever: so it answers on another thread.
+/// The plug-in may have crashed while it held a lock of its own, and could now deadlock. It is therefore called on
+/// another thread, and for a limited time.
 bool TVanticPlugin::RescueState() {
   constexpr std::chrono::seconds timeout{2};
   struct Answer {
     TMemoryStream State;
     TStreamAdapter Adapter{State};
     std::promise<bool> Whole;
-    std::atomic<bool> Awaited = true;  // until the owner goes on, which may then end
+    std::atomic<bool> Awaited = true;  // the owner is still waiting; afterwards, it may be deleted
   };
   if (!plug_) return false;
   const auto answer = std::make_shared<Answer>();
@@ -400,7 +402,7 @@ bool TVanticPlugin::LoadFile(StringView fileName, bool asData) {
   const std::string name = ToUtf8(fileName);
   const auto answer =
       Call([&] { return plug_->HandleMessage(PlugMessage::FileDropped, asData, AddressOf(name.c_str())); });
-  return answer != 0 || !isWrapper_;  // other plug-ins answer anything
+  return answer != 0 || !isWrapper_;  // other plug-ins return arbitrary values
 }
 
 void TVanticPlugin::Idle() {
@@ -437,7 +439,7 @@ void TVanticPlugin::AfterLoad() { Dispatch(PlugMessage::Loaded); }
 void TVanticPlugin::HideAllWindows() { Dispatch(PlugMessage::HideAllWindows); }
 
 void TVanticPlugin::SetSettingsVisible(bool visible) {
-  // The plug-in may answer by asking for the same.
+  // The plug-in may respond with the same request.
   if (std::exchange(inSettingsCall_, true)) return;
   Dispatch(PlugMessage::SettingsVisible, 0, visible);
   inSettingsCall_ = false;

@@ -64,7 +64,7 @@ void TVanticPluginEditor::UpdateSize() {
   }
 }
 
-/// The plug-in's view when it is one of the window framework; others are native windows.
+/// Returns the plug-in's view if it belongs to the window framework, or nullptr if it is a native window.
 BridgeHandle TVanticPluginEditor::PaintedView() {
   void* view = reinterpret_cast<void*>(GetViewHandle());
   return IsQNControlView(view) ? static_cast<BridgeHandle>(view) : nullptr;
@@ -72,7 +72,7 @@ BridgeHandle TVanticPluginEditor::PaintedView() {
 
 TViewHandle TVanticPluginEditor::GetViewHandle() { return plugin_.EditorHandle(); }
 
-/// A plug-in that says nothing keeps the caller's limits.
+/// Plug-ins that do not support this message leave the caller's limits unchanged.
 void TVanticPluginEditor::GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) {
   plugin_.Dispatch(PlugMessage::EditorSize, AddressOf(&limits), AddressOf(&step));
 }

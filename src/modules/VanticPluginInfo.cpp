@@ -24,7 +24,7 @@ std::string OutputName(int index) {
 
 }  // namespace
 
-/// How many buses of a direction are on at first.
+/// Returns how many buses of a direction are on by default.
 int TVanticPlugin::DefaultActive(std::int64_t direction, int count) {
   const auto answer = static_cast<std::int32_t>(Dispatch(PlugMessage::DefaultActive, direction));
   if (answer == 0) return 1;
@@ -37,7 +37,7 @@ void TVanticPlugin::BuildPorts() {
   const int outputs = hasAudio ? FirstExtraOutput + Outputs.ActiveExtra : Outputs.Count();
   const int activeInputs = DefaultActive(0, inputs);
   const int activeOutputs = DefaultActive(1, outputs);
-  // Built aside: the audio thread looks at the old tables meanwhile.
+  // Build new tables, because the audio thread may be reading the old ones.
   std::vector<TBusDescription> inputBuses, outputBuses;
   for (int i = 0; i < inputs; ++i) inputBuses.push_back({InputName(i), 2, i < activeInputs});
   for (int i = 0; i < outputs; ++i) outputBuses.push_back({OutputName(i), 2, i < activeOutputs});
@@ -109,7 +109,7 @@ void TVanticPlugin::SetRawMidiInput(bool on) {
   module_.SetRawMidiInput(on);
 }
 
-// The difference of extreme limits is beyond a 32-bit integer.
+// Calculated with doubles, because the difference of the limits may not fit into a 32-bit integer.
 float TVanticPlugin::ParamEntry::ToFloat(std::int32_t raw) const {
   if (IsFloat()) return std::bit_cast<float>(raw);
   const double range = static_cast<double>(Maximum) - Minimum;
@@ -122,9 +122,10 @@ std::int32_t TVanticPlugin::ParamEntry::FromFloat(float value) const {
   return static_cast<std::int32_t>(Minimum + std::nearbyint(range * std::clamp(value, 0.0f, 1.0f)));
 }
 
-/// The marks of float parameters last until the plug-in itself says that its parameters changed.
+/// With `keepMarks`, parameters that were marked as floats stay marked. The marks last until the plug-in reports that
+/// its parameters have changed.
 void TVanticPlugin::ReadParams(bool keepMarks) {
-  // Built aside: the audio thread reads the old table meanwhile.
+  // Build a new table, because the audio thread may be reading the old one.
   std::vector<ParamEntry> params(
       static_cast<std::size_t>(std::clamp(+plug_->Info->ParamCount, 0, PluginLimit::Params)));
   const std::int32_t fullScale = FullScale();

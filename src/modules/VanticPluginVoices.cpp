@@ -7,7 +7,7 @@
 #include "modules/VanticEngine.h"
 #include "modules/VanticPlugin.h"
 
-// Notes become voices of a native plug-in, and its output voices become notes for the graph.
+// Converts notes to voices of a native plug-in, and the plug-in's output voices to notes for the graph.
 
 namespace meshlo {
 
@@ -19,25 +19,26 @@ constexpr float MiddleCCents = MiddleC * Cents;
 
 std::uint8_t KeyByte(float key) { return static_cast<std::uint8_t>(std::clamp(key, 0.0f, 255.0f)); }
 
-/// The tag of a note that follows no voice is made of its channel and key.
+/// Returns the tag of the voice that a note follows. For other notes, the tag is made from channel and key.
 std::int64_t MakeVoiceTag(float key, std::uint8_t channel, std::int64_t tag) {
   constexpr std::uint64_t plainNote = 1ull << 63;
   if (tag != TVanticVoice::Free) return tag;
   return static_cast<std::int64_t>(plainNote + channel * 256u + KeyByte(key));
 }
 
-/// Velocity 100 is unity, and 0 is silence.
+/// Returns 1 for velocity 100, and 0 for velocity 0.
 float VelocityToVolume(std::uint8_t velocity) {
   const double v = velocity * 0.01;
   return v == 1.0 ? 1.0f : static_cast<float>(0.1 * std::expm1(v * std::log(11.0)));
 }
-/// 0 to 1 for velocities 0 to 128.
+/// Returns 0 to 1 for velocities 0 to 128.
 float VolumeToVelocity(float volume) {
   constexpr double unityVelocity = 100.0 / 128;
   return static_cast<float>(std::log1p(volume * 10.0) / std::log(11.0) * unityVelocity);
 }
 
-/// The notes that follow a voice read its record while it is written: on another thread, once no wire joins them.
+/// Copies a record that another thread may be writing. Notes that follow a voice read its record. Once their modules
+/// are no longer connected, both modules can run at the same time.
 void CopyLive(const TVoiceParams& from, TVoiceParams& to) {
   const auto* source = reinterpret_cast<const float*>(&from);
   auto* target = reinterpret_cast<float*>(&to);
@@ -91,7 +92,7 @@ void TVanticPlugin::SendNoteMessage(std::uint8_t status, std::uint8_t channel, s
 void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached, bool withOwnerValue) {
   TVoiceCallbackIf* source = voice.Source();
   const TVoiceParams* params = source ? source->GetParams(cached) : nullptr;
-  // The live record is in the memory of the plug-in that plays the source.
+  // The live record is in the memory of the plug-in that plays the source, so it may be invalid.
   TVoiceParams levels;
   if (params && TryGuardedCall([&] { CopyLive(*params, levels); })) {
     levels.Final.Pitch += voice.Transposition + (withOwnerValue ? source->GetOwnerValue() : 0);
@@ -106,7 +107,7 @@ void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached, bool wit
 }
 
 void TVanticPlugin::RefreshVoices() {
-  const std::scoped_lock processLock(processLock_);  // no voice is half made
+  const std::scoped_lock processLock(processLock_);  // all voices are fully initialized under this lock
   const std::scoped_lock voiceLock(voiceLock_);
   const bool withOwnerValue = !isWrapper_ && !SendsMidi;
   for (int i = 0; i < voices_.ActiveCount; ++i) UpdateVoiceParams(*voices_[i], false, withOwnerValue);
@@ -141,7 +142,7 @@ void TVanticPlugin::NoteOn(const TNoteOn& note) {
     handle = 1;
   }
   const std::scoped_lock voiceLock(voiceLock_);
-  // The plug-in may have ended the voice already, inside its StartVoice.
+  // The plug-in may already have ended the voice inside StartVoice.
   if (handle != -1 && voice.Stage != VoiceStage::Ended) {
     voice.Handle = handle;
   } else {
@@ -190,7 +191,7 @@ TVanticVoice* TVanticPlugin::FindVoice(std::int64_t tag, bool soundingOnly) {
   return nullptr;
 }
 
-/// Under both locks.
+/// Called under the process lock and the voice lock.
 void TVanticPlugin::ReleaseVoiceRec(TVanticVoice& voice) {
   const bool wasReleased = voice.Stage == VoiceStage::Ended || voice.Stage == VoiceStage::Released;
   const bool pedalIsDown = voice.Channel < channels_.size() && channels_[voice.Channel].Sustain;
@@ -200,7 +201,7 @@ void TVanticPlugin::ReleaseVoiceRec(TVanticVoice& voice) {
   if (RendersVoices()) Call([&] { plug_->ReleaseVoice(voice.Handle); });
 }
 
-/// Under both locks. The voice is free afterwards.
+/// Called under the process lock and the voice lock. Afterwards, the voice can be reused.
 void TVanticPlugin::KillVoiceRec(TVanticVoice& voice) {
   struct Recycling {
     TQuickGrowList<TVanticVoice>& Voices;
@@ -224,7 +225,7 @@ void TVanticPlugin::KillAllVoices() {
       KillVoiceRec(voice);
     }
   } catch (const EForeignCode& error) {
-    // The plug-in is not called again, so this ends.
+    // This ends the recursion, because a plug-in that has crashed is not called again.
     KillAllVoices();
     Host().PluginFailed(error.Message());
   }
@@ -242,14 +243,14 @@ void TVanticPlugin::FlushVoices() {
       voice.HeldBySostenuto = false;
       ReleaseVoiceRec(voice);
     }
-    // The plug-in's answer may have ended further voices.
+    // The plug-in may have ended more voices during the call.
     i = std::min(i, +voices_.ActiveCount);
   }
 }
 
 void TVanticPlugin::SetSustain(int channel, bool down) {
   if (channel < 0 || channel >= static_cast<int>(channels_.size())) return;
-  if (down) FlushVoices();  // else it would catch again what it let go in this block
+  if (down) FlushVoices();  // otherwise, the pedal would hold voices again that were released in this block
   const std::scoped_lock lock(voiceLock_);
   ChannelState& state = channels_[static_cast<std::size_t>(channel)];
   if (state.Sustain && !down) {
@@ -285,7 +286,7 @@ void TVanticPlugin::GetVoiceCounts(int& voices, int& outputVoices) const {
   outputVoices = outputVoices_.ActiveCount;
 }
 
-// What the plug-in asks about its host voices. It names them by their address, which is checked.
+// Calls of the plug-in about its host voices. It identifies them by their addresses, which are checked.
 
 void TVanticPlugin::ReleaseHostVoice(std::int64_t handle) {
   const std::scoped_lock processLock(processLock_);
@@ -318,7 +319,7 @@ std::int64_t TVanticPlugin::HostVoiceEvent(std::int64_t handle, std::int64_t eve
   TVoiceCallbackIf* source = voice->Source();
   TVoiceInfo info{-1, voice->Channel & 15, VolumeToVelocity(voice->Levels.Initial.Volume), 0, {}};
   const float release = static_cast<float>(voice->ReleaseVelocity) / 127;
-  lock.unlock();  // what follows touches foreign memory
+  lock.unlock();  // the following code accesses foreign memory
   switch (event) {
     case VoiceQuery::Length:
       return info.Length;
@@ -339,7 +340,7 @@ std::int64_t TVanticPlugin::HostVoiceEvent(std::int64_t handle, std::int64_t eve
   }
 }
 
-// Output voices. Nothing foreign runs under their lock.
+// Output voices. The plug-in is never called under their lock.
 
 void TVanticPlugin::PrepareOutputVoices() {
   const std::scoped_lock lock(outputVoiceLock_);
@@ -387,7 +388,7 @@ std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t
   return -1;
 }
 
-/// Under the lock.
+/// Called under the lock.
 TOutputVoice* TVanticPlugin::FindOutputVoice(std::int64_t handle) const {
   auto* voice = reinterpret_cast<TOutputVoice*>(handle);
   const int index = outputVoices_.IndexOf(voice);
@@ -430,8 +431,8 @@ void TVanticPlugin::EndOutputVoice(TOutputVoice& voice) {
   Ask([&] { plug_->KillOutputVoice(plugHandle); });
 }
 
-/// Notes that the plug-in sent from a thread of its own go out with the next block, and so may name a voice that has
-/// ended since.
+/// Reuses voices one block after they have ended. Until then, notes that the plug-in has sent from its own thread may
+/// still refer to them.
 void TVanticPlugin::RecycleOutputVoices() {
   constexpr int nextBlock = 2;
   const std::scoped_lock lock(outputVoiceLock_);

@@ -9,11 +9,11 @@
 #include "window/WinControl.h"
 #include "window/WindowApi.h"
 
-// What native plug-ins need of the window framework.
+// The parts of native plug-in hosting that use the window framework.
 
 namespace meshlo {
 
-/// The owner supplies the lines, and runs the one that is chosen.
+/// The owner provides the menu items, and runs the chosen one.
 void TVanticPlugin::ShowParamMenu(int index) {
   constexpr int maxLines = 256;
   if (!Application || !MainQueue::OnMainThread()) return;
@@ -30,7 +30,7 @@ void TVanticPlugin::ShowParamMenu(int index) {
   }
   if (menu->Items()->Count() == 0) return;
   const TPoint mouse = GetCursorPos();
-  const TWatch alive(menu);  // goes with this object
+  const TWatch alive(menu);  // the menu is deleted together with this plug-in
   menuOpen_ = true;
   const AtExit closed([&] {
     if (alive) menuOpen_ = false;
