@@ -14,15 +14,16 @@ namespace meshlo {
 enum class TPixelFormat : std::uint8_t {
   pfPremultipliedRGBA,
   pfGray8,
-  pfRGB24,  // can be drawn, not painted into
+  pfRGB24,  // can be drawn, but not drawn on
   pfOpaque32,
   pfPremultiplied32
 };
 
-/// Pixel memory shared by bitmaps: rows from the top, each starting on a multiple of 16 bytes, at first all zero.
+/// Pixel memory that bitmaps share. Rows are stored from the top, each starts at a multiple of 16 bytes, and all pixels
+/// are zero at first.
 struct TBitmapImage {
   TBitmapImage() = default;
-  /// Raises EOutOfResources when there is no memory for it.
+  /// Raises EOutOfResources if there is not enough memory.
   TBitmapImage(std::int32_t width, std::int32_t height, TPixelFormat format);
 
   std::uint8_t* Row(std::int32_t y) const { return Data.get() + std::int64_t{y} * BytesPerRow; }
@@ -31,7 +32,8 @@ struct TBitmapImage {
   std::int32_t Height = 0;
   std::int32_t BytesPerPixel = 4;
   std::int32_t BytesPerRow = 0;
-  std::unique_ptr<std::uint8_t[], decltype(&std::free)> Data{nullptr, &std::free};  // none below a size of 1 x 1
+  // Null if the image is smaller than 1 x 1.
+  std::unique_ptr<std::uint8_t[], decltype(&std::free)> Data{nullptr, &std::free};
 };
 
 class TBitmapCanvas;
@@ -58,23 +60,23 @@ class TBitmap : public TGraphic {
 
   /// Created on first use, owned by the bitmap.
   TBitmapCanvas* GetCanvas();
-  /// The row's pixels, to be written to; raises EInvalidGraphicOperation when there is no such row.
+  /// Returns the pixels of a row for writing. Raises EInvalidGraphicOperation if there is no such row.
   std::uint8_t* ScanLine(std::int32_t row);
   const TBitmapImage& Image() const { return *image_; }
-  /// Makes the pixels this bitmap's own before they are written to.
+  /// Copies the pixels if other bitmaps share them. Call it before writing to them.
   void Changing(TObject* sender);
   void Dormant() { Changing(this); }
 
-  std::uint8_t TransparentMode = 0;  // kept only
+  std::uint8_t TransparentMode = 0;  // stored and copied, but not used
   TColor TransparentColor() const { return transparentColor_; }
   void SetTransparentColor(TColor value) { transparentColor_ = value; }
-  /// The colour that is left out when the bitmap is transparent.
+  /// Returns the colour that is left out when a transparent bitmap is drawn.
   TColor GetTransparentColor() const;
 
   void DrawToContext(TDrawContext& context, const TRect& rect);
-  /// The part `source` stretched into `dest`.
+  /// Draws the part `source`, stretched into `dest`.
   void DrawRect(TDrawContext& context, const TRect& source, const TRect& dest);
-  /// An unscaled copy of one cell.
+  /// Fills `dest` with the part that begins at the source position, without scaling.
   void DrawFrom(TDrawContext& context, const TRect& dest, std::int32_t sourceX, std::int32_t sourceY);
 
   void LoadFromStream(TStream& stream) override;
@@ -92,7 +94,8 @@ class TBitmap : public TGraphic {
 
   void NewImage();
   void UseImage(std::shared_ptr<TBitmapImage> image, TPixelFormat format);
-  /// Takes an image of its own with the old content. Nothing changes when there is no memory for it.
+  /// Replaces the image by one with the old content, as far as it fits. Raises EOutOfResources, and changes nothing, if
+  /// there is not enough memory.
   void Reshape(std::int32_t width, std::int32_t height, TPixelFormat format);
   TImageSource Source() const;
 
@@ -112,7 +115,7 @@ class TBitmapCanvas : public TCanvas {
   void Destroy() override;
 
   void CopyRect(const TRect& dest, TCanvas& canvas, const TRect& source) override;
-  /// -1 outside the bitmap.
+  /// Returns -1 outside the bitmap.
   TColor GetPixel(std::int32_t x, std::int32_t y) override;
   void SetPixel(std::int32_t x, std::int32_t y, TColor color) override;
   void FreeContext();

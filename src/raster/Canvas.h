@@ -13,16 +13,16 @@ namespace meshlo {
 
 class TGraphic;
 
-/// What of the attribute objects the drawing context knows already. A set.
+/// Flags for the attributes that the drawing context already has.
 using TCanvasState = std::uint8_t;
 constexpr TCanvasState csHandleValid = 1, csFontValid = 2, csPenValid = 4, csBrushValid = 8;
 
-/// A drawing target over borrowed pixels: lines, outlines, clearing and graphics. Text and filled shapes are drawn by
-/// the raster image. Callers on several threads serialise with Lock and Unlock.
+/// Draws lines, outlines and graphics on pixels that it does not own, or clears them. Text and filled shapes are drawn
+/// by TDIB. Threads that share a canvas must use Lock and Unlock.
 class TCanvas : public TPersistent {
   MESHLO_CLASS(TCanvas, TPersistent)
  public:
-  TRect ClipRect;  // of the drawing area, kept by derived canvases
+  TRect ClipRect;  // the drawing area, set by the owner or a derived class
   std::int32_t CopyMode = 0xCC0020;
   TPoint PenPos;
   TNotifyEvent OnChange;
@@ -34,20 +34,22 @@ class TCanvas : public TPersistent {
   TBrush* Brush() const { return brush_; }
   TFont* Font() const { return font_; }
   TPen* Pen() const { return pen_; }
-  /// These assign the values; the argument stays the caller's.
+  /// These copy the values. The argument still belongs to the caller.
   void SetBrush(TBrush* value) { brush_->Assign(value); }
   void SetFont(TFont* value) { font_->Assign(value); }
   void SetPen(TPen* value) { pen_->Assign(value); }
-  /// For canvases that draw only through a raster image. Nothing that needs font, pen or brush may follow.
+  /// For canvases that are only used through a TDIB. After this, nothing that needs the font, pen or brush may be
+  /// called.
   void FreeGraphicsObjects();
 
   virtual void Changed() { OnChange(this); }
   void Changing() { OnChanging(this); }
 
-  /// Binds the pixels that are drawn on, or unbinds with nullptr. The canvas never owns them.
+  /// Sets the pixels to draw on, or none with nullptr. The canvas never owns them.
   virtual void SetHandle(TPaintContext* value);
   TPaintContext* Handle() const { return handle_; }
-  /// Binds the canvas first when it can bind itself; raises EInvalidOperation when it cannot.
+  /// Returns the pixels to draw on. If there are none yet, a derived class can supply them; otherwise this raises
+  /// EInvalidOperation.
   TPaintContext* GetHandle();
   TDrawContext& GetContext();
   void Refresh();
@@ -56,7 +58,7 @@ class TCanvas : public TPersistent {
   /// The end point is not part of the line.
   void LineTo(std::int32_t x, std::int32_t y);
   void FrameRect(const TRect& rect);
-  /// Announces a change and fills nothing: filled shapes are the raster image's.
+  /// Reports a change but fills nothing, because filled shapes are drawn by TDIB.
   void FillRect(const TRect& rect);
   void ClearRect(const TRect& rect);
   void Draw(std::int32_t x, std::int32_t y, TGraphic* graphic);

@@ -2,29 +2,29 @@
 
 #include <cstdint>
 
-// Shades and contrasts of colours. A colour here is four bytes with red lowest (as TColor), unless a function says that
-// it treats all bytes alike, which serves pixels too. Factors and amounts of 256 mean all of it.
+// Shades and contrasts of colours. Colours have red in the lowest byte, like TColor. Functions that treat all channels
+// alike also work on pixels. Integer factors are in 256ths.
 
 namespace meshlo {
 
 using TColor32 = std::uint32_t;
 
-/// Adds to red, green and blue, saturating.
+/// Adds the amount to red, green and blue, saturating.
 TColor32 ColorAddBrightness(TColor32 color, int amount);
 /// Scales red, green and blue.
 TColor32 ColorScaleRGB(TColor32 color, int factor);
 /// Scales all four bytes.
 TColor32 ColorScaleARGB(TColor32 color, int factor);
-/// `t` of 256 gives a; the top byte is b's.
+/// Mixes the colours: the weight of a is t / 256, and the top byte is that of b.
 TColor32 BlendColors(TColor32 a, TColor32 b, int t);
-/// 0 to 255.
+/// Returns the luma, 0 to 255.
 int ColorLuma(TColor32 color);
-/// Brighter by a part (of 256) of its own luma; darker below 0.
+/// Adds amount / 256 of the colour's luma to red, green and blue. A negative amount darkens.
 TColor32 ColorAddLuma(TColor32 color, int amount);
-/// Exchanges red and blue and sets the top byte: between a colour and an opaque pixel.
+/// Converts between a colour and an opaque pixel: swaps red and blue and sets the top byte to 255.
 TColor32 SwapRedBlueOpaque(TColor32 color);
 
-/// A darker and a lighter shade, further away the brighter the colour is. Returns the distance.
+/// Makes a darker and a lighter shade, each amount / 256 of the colour's luma away. Returns this distance.
 float MakeBevelColorsEven(TColor32 color, TColor32& dark, TColor32& light, float amount);
 void MakeBevelColors(TColor32 color, TColor32& dark, TColor32& light, float darkAmount, float lightAmount);
 
@@ -37,29 +37,31 @@ struct ShadeBase {
 void ShadeBaseInit(ShadeBase& shade, TColor32 color, float amount);
 TColor32 ShadeBaseApply(const ShadeBase& shade, float t);
 
-/// Darkens by w1 / 256 at least, and on until the luma is at most (256 - w2) / 256 of the reference's.
+/// Darkens the colour by at least w1 / 256 of its luma, and until its luma is at most (256 - w2) / 256 of the
+/// reference's.
 TColor32 ColorMatchLuminance(TColor32 color, TColor32 reference, int w1, int w2);
-/// The alpha that black needs to darken the colour as much.
+/// Returns the alpha, 0 to 255, with which black darkens the colour as much as ColorMatchLuminance does.
 int ShadowMatchingLuminance(TColor32 color, TColor32 reference, int w1, int w2);
 
-/// Of 0 to 1 each.
+/// Red, green, blue and the result are 0 to 1.
 float RelativeLuminance(float r, float g, float b, float gamma);
 /// Hue, lightness and saturation are 0 to 1.
 void RGBToHSLFloat(float& h, float& l, float& s, float r, float g, float b);
 void HSLToRGBFloat(float& r, float& g, float& b, float h, float l, float s);
 void ColorToHSL(TColor32 color, float& h, float& l, float& s);
 TColor32 HSLToColor(float h, float l, float s);
-/// The hue in degrees.
+/// The hue is in degrees.
 void HSVToRGBFloat(float& r, float& g, float& b, float h, float s, float v);
-/// The tint's hue on the base's lightness.
+/// Combines the lightness of the base with the hue and saturation of the tint. The saturation is at most `amount`.
 TColor32 ColorTintHSL(TColor32 base, TColor32 tint, float amount);
-/// Stands out from the colour.
+/// Returns a much lighter or darker shade of the colour, which contrasts with it.
 TColor32 ContrastColor(TColor32 color, bool strong);
-/// From 1 for equal colours to 21 for black and white, as the eye sees them.
+/// Returns the contrast ratio as defined by WCAG, from 1 for equal colours to 21 for black and white.
 double ContrastRatio(TColor32 a, TColor32 b);
-/// The colour for a small text on this ground: as it is, or as much lighter or darker as it takes for that contrast.
+/// Returns the colour, made lighter or darker if its contrast ratio to the ground is below `least`. Small text needs
+/// 4.5.
 TColor32 ReadableOn(TColor32 ground, TColor32 color, double least = 4.5);
-/// Part of the way to the contrast colour: the whole way when strong, else 1 / divisor of it.
+/// Moves the colour toward its ContrastColor: all the way if strong, otherwise by 1 / divisor of the distance.
 TColor32 ColorShiftDamped(TColor32 color, bool strong, float divisor);
 
 }  // namespace meshlo

@@ -17,54 +17,55 @@ class TDIBSharedImage;
 class TQuickFont;
 class VectorRenderer;
 
-// A higher layer supplies these at start-up.
+// A higher layer sets these at start-up.
 
-/// The scale of text. Without it there is none: 96.
+/// Returns the scale of text in pixels per inch. Without this function it is 96.
 extern std::int32_t (*TextPixelsPerInch)();
-/// Tells the user that an image could not be read. Without it, or when it answers false, standard error has the
-/// message.
+/// Shows an error message about an image that could not be read. Without this function, or if it returns false, the
+/// message goes to standard error.
 extern bool (*ShowImageError)(const String& message);
 
-/// What the per-pixel operators, fills and shapes do with the colour. Blits ignore it.
+/// How fills, shapes and single pixels apply their colour. Copying between images ignores it.
 enum class TDIBPixelMode : std::uint8_t {
   pmNormal,
   pmAdd,       // saturating
   pmSubtract,  // saturating
-  pmChannel    // only the byte PixelChannel of the pixel
+  pmChannel    // changes only byte PixelChannel of each pixel
 };
 
-/// For ClipRect and origin changes: the vector renderer follows. A set.
+/// Flags for changes of the clip rectangle and the origin. Without ClipVector the vector renderer keeps the old ones.
 constexpr int ClipImage = 1, ClipVector = 2;
 
 /// For FillRectGradient: neither end shows its pure colour, the second colour comes late, the pattern starts where
 /// SetTextOffsets said. A set.
 constexpr int GradientWithoutEnds = 1, GradientSquared = 2, GradientKeepsPattern = 4;
 
-/// For ScaleImage and SetPPI; without any, shrinking averages and growing keeps edges sharp. A set.
+/// Flags for ScaleImage and SetPPI. Without any, shrinking averages pixels, and enlarging keeps edges sharp.
 enum TScaleFlags : int {
   ScaleNearest = 1,
   ScaleWithoutAverage = 2,
-  ScaleExactly = 4,  // by the factors given, though the size is whole
+  ScaleExactly = 4,  // uses the given factors, not those of the rounded size
   ScaleIntoTransparent = 0x10000,
-  ScaleOverEdge = 0x20000,  // the last pixels go on beyond it
+  ScaleOverEdge = 0x20000,  // repeats the edge pixels outside the image
 };
 
-/// What DrawRadialShapeAA makes of the light of its sectors. A set.
+/// Flags for the brightness of the sectors in DrawRadialShapeAA.
 enum TRadialShapeFlags : int {
   RadialPlainSectors = 1,
   RadialSquared = 2,
   RadialBumped = 4,
   RadialDarkCenter = 8,
   RadialRipples = 16,
-  RadialAlongAxis = 32,  // one beam up and down in place of sectors
+  RadialAlongAxis = 32,  // one beam to the left and right instead of sectors
 };
 
-/// For WritePNGStream: larger, and written faster.
+/// Flag for WritePNGStream: the file is larger, but written faster.
 constexpr int PngUnfiltered = 2;
 
-/// The software image into which everything is painted: 24 or 32 bits per pixel, rows from the top. Coordinates count
-/// from the drawing origin, drawing ends at ClipRect, and colours are 0xAARRGGBB. An alpha of 256 is opaque.
-/// Assigned images share their pixels: drawing shows in all of them, a new size belongs to one. Main thread only.
+/// The software image that everything is painted on, with 24 or 32 bits per pixel and rows from the top. Coordinates
+/// are relative to the drawing origin, drawing is limited to ClipRect, and colours are 0xAARRGGBB. An alpha of 256 is
+/// opaque. Assigned images share their pixels: drawing on one changes all of them, but a new size applies only to one.
+/// Main thread only.
 class TDIB : public TGraphic {
   MESHLO_CLASS(TDIB, TGraphic)
  public:
@@ -75,17 +76,18 @@ class TDIB : public TGraphic {
   /// An empty image.
   void Create() override;
   void Destroy() override;
-  /// At least 1 x 1, all zero.
+  /// Creates an image of at least 1 x 1 pixels, all zero.
   static Owned<TDIB> CreateDIB(std::int32_t width, std::int32_t height, int bitDepth = 32, bool memoryImage = true);
   static Owned<TDIB> CreateCopy(TDIB& source, bool copyPixels = true);
-  /// Wraps pixels of the caller, which must outlive the image. Width and height may be MaxInt: then the clip rectangle
-  /// alone limits drawing. A negative stride with `bits` at the last row shows bottom-up memory the right way up.
+  /// Creates an image that uses pixels of the caller, which must stay valid. If width and height are MaxInt, only the
+  /// clip rectangle limits drawing. If the bottom row comes first in memory, pass the address of the last row and a
+  /// negative stride.
   static Owned<TDIB> CreateOnBits(void* bits, std::int32_t width, std::int32_t height, std::int64_t stride,
                                   int bitDepth = 32);
 
   // Size and storage
 
-  /// New pixels, all zero; nothing happens when size and depth are the same. Zero or less clears the image.
+  /// Allocates new pixels, all zero, unless size and depth stay the same. A size of zero or less empties the image.
   void SetSize(std::int32_t width, std::int32_t height, int bitDepth);
   using TGraphic::SetSize;
   void SetWidth(std::int32_t value) override;
@@ -99,49 +101,50 @@ class TDIB : public TGraphic {
   int BytesPerPixel() const { return bytesPerPixel_; }
   std::int64_t Stride() const { return stride_; }
   TRect BoundsRect() const { return {0, 0, width_, height_}; }
-  /// Pixels per inch, 96 at least after SetPPI.
+  /// Pixels per inch. SetPPI makes it at least 96.
   std::int32_t PPI = 96;
   bool PremultipliedAlpha = true;
 
-  /// The pixel at the drawing origin.
+  /// Returns the address of the pixel at the drawing origin.
   std::uint8_t* GetBits() const { return bits_; }
   std::uint8_t* PixelAddress(std::int32_t x, std::int32_t y) const {
     return bits_ + y * stride_ + std::int64_t{x} * bytesPerPixel_;
   }
-  /// The row from the top of the storage, whatever the origin.
+  /// Returns the address of a row, counted from the top of the image whatever the origin is.
   std::uint8_t* ScanLine(std::int32_t y) const;
-  /// Bytes of all pixels.
+  /// Returns the size of the image's own pixels in bytes.
   std::uint32_t GetSize() const;
   void ReleasePixels();
-  /// Gives the image pixels of its own when it shares them.
+  /// Copies the pixels if other images share them.
   void MakeStoragePrivate(bool memoryImage = true);
-  /// For lines and graphics of the window framework on this image, created on first use. What is drawn there shows in
-  /// this image only.
+  /// Returns a canvas for drawing lines and TGraphic objects on this image. It is created on first use. Drawing there
+  /// does not change images that shared these pixels.
   TCanvas* GetCanvas();
-  /// Ends the work of the canvas: the pixels are a plain memory image again, and this image's own.
+  /// Call this after drawing with the canvas. The pixels are then a plain memory image again, which no other image
+  /// shares.
   void DropDeviceContext();
-  /// What the indexes of an image of up to 8 bits stand for; empty for other images.
+  /// Returns the colours of an image of up to 8 bits per pixel. Other images have none.
   std::span<const TPixel> ColorTable() const;
-  /// Up to 256 colours. An image without pixels keeps them for its first size.
+  /// Sets up to 256 colours. An empty image keeps them until it gets a size.
   void SetColorTable(std::span<const TPixel> colors);
 
   // Origin and clipping
 
   std::int32_t OriginX() const { return originX_; }
   std::int32_t OriginY() const { return originY_; }
-  /// The whole image, counted from the origin.
+  /// Returns the bounds of the image, relative to the drawing origin.
   TRect AllPixels() const;
   void OffsetOrigin(std::int32_t dx, std::int32_t dy, int flags = ClipImage | ClipVector);
   const TRect& ClipRect() const { return clip_; }
   void SetClipRect(const TRect& rect, int flags = ClipImage | ClipVector);
-  /// False when nothing is left.
+  /// Returns whether any part of the clip rectangle is left.
   bool IntersectClipRect(const TRect& rect, int flags = ClipImage | ClipVector);
   void ResetClipRect();
   bool ClipToRect(TRect& rect) const;
-  /// Fits a source rectangle drawn at (x, y) of the target into the target's clip.
+  /// Clips the source rectangle, and its position (x, y) in the target, to the clip rectangle of the target.
   static bool ClipBlit(const TDIB& target, std::int32_t& x, std::int32_t& y, TRect& source);
 
-  // Single pixels. Callers clip first.
+  // Single pixels, without clipping.
 
   TDIBPixelMode PixelMode() const { return pixelMode_; }
   void SetDrawMode(TDIBPixelMode mode);
@@ -159,7 +162,7 @@ class TDIB : public TGraphic {
   void FramedFillRect(const TRect& rect, TPixel frameColor, TPixel fillColor, int alpha, int width);
   void BevelRect(const TRect& rect, TPixel topLeft, TPixel bottomRight, int alpha, int width);
   void FillOutsideRect(const TRect& rect, TPixel color, int alpha);
-  /// Edges in fractions of a pixel. Gamma 0 to 3 makes them stronger.
+  /// Fills a rectangle whose edges may lie between pixels. Gamma 1 to 3 makes these edges stronger.
   void FillRectF(const TRectF& rect, TPixel color, int alpha, int gamma = 0);
   /// From the top down, dithered. 32 bits only.
   void FillRectGradient(const TRect& rect, TPixel color1, TPixel color2, int alpha, int flags = 0);
@@ -168,7 +171,7 @@ class TDIB : public TGraphic {
   void SetTextOffsets(std::uint8_t x, std::uint8_t y) { patternX_ = x, patternY_ = y; }
   void ClearTextOffsets() { SetTextOffsets(0, 0); }
 
-  // Anti-aliased shapes. Pixel (x, y) is sampled at the whole coordinate; opacity is 0 to 1.
+  // Anti-aliased shapes. The centre of a pixel has whole coordinates; opacity is 0 to 1.
 
   void FillCircleAA(TPixel color, float cx, float cy, float inner, float radius, float opacity);
   void FillCircleAASubpixel(TPixel color, float cx, float cy, float inner, float radius, float opacity);
@@ -185,23 +188,25 @@ class TDIB : public TGraphic {
                          float opacity, float angleOffset, float ringFrequency, float ringDepth, float bias);
   void DrawLineAA(TPixel color, std::uint32_t caps, float x1, float y1, float x2, float y2, float halfWidth,
                   float opacity);
-  /// One column of a waveform: from the ramp a..b at the top to the ramp c..d at the bottom.
+  /// Draws one column of a waveform, which fades in from a to b at the top and out from c to d at the bottom.
   void DrawWaveSpanAA(std::int32_t x, TPixel color, int gamma, int alpha, float a, float b, float c, float d);
 
-  // Image to image. This image is the source; the source rectangle is cut to it.
+  // Copying between images. This image is the source, and the source rectangle is limited to its size.
 
   void DrawDIB(TDIB& dest, std::int32_t x, std::int32_t y, TRect source);
   /// Fades the source over the target with a constant alpha, 0 to 255.
   void CopyDIBAlpha(TDIB& dest, std::int32_t x, std::int32_t y, TRect source, int alpha);
-  /// Premultiplied source over target, 256 in full; a negative alpha mixes all four channels. 32 bits only.
+  /// Draws the premultiplied source over the target, with an alpha of up to 256. If the alpha is negative, all four
+  /// channels are mixed by -alpha / 256 instead. 32 bits only.
   void DrawDIBAlpha(TDIB& dest, std::int32_t x, std::int32_t y, TRect source, int alpha);
   void ComposeDIBAlpha(TDIB& source2, std::int32_t x2, std::int32_t y2, TDIB& dest, std::int32_t x, std::int32_t y,
                        TRect source, int alphaType, int alpha1, int alpha2);
   void CopyWithBorder(TDIB& dest, std::int32_t x, std::int32_t y, const TRect& source, TPoint topLeft,
                       TPoint bottomRight, bool replicate);
-  /// Grows (or, negative, crops) the image on each side. Fill mode 0 paints the margins, 1 repeats the edge pixels.
+  /// Adds a margin on each side or, if it is negative, crops the image. Fill mode 0 paints the margins, 1 repeats the
+  /// edge pixels.
   void ResizeCanvas(const TRect& margins, int fillMode, TPixel color);
-  /// Removes empty rows and columns around a 32-bit image and adds what went to the trim offsets.
+  /// Removes empty rows and columns around a 32-bit image. TrimOffset counts those removed at the left and at the top.
   void TrimTransparentBorders();
   TPoint TrimOffset;
   void MakeRectOpaque(TRect rect);
@@ -222,77 +227,83 @@ class TDIB : public TGraphic {
   void PremultiplyRect(TRect rect);
   void UnpremultiplyRect(TRect rect);
   void GrayscaleRect(TRect rect);
-  /// This image has 8 bits per pixel and takes the source's alpha.
+  /// Copies the alpha of a 32-bit source into this image, which must have 8 bits per pixel.
   void ExtractAlpha(const TDIB& source);
-  /// Black with the mask as alpha.
+  /// Makes this image black, with the mask as its alpha.
   void AlphaFromMask(const TDIB& mask);
-  /// In place; images of 8 bits are masks. The anchor is the pixel of the mask that takes the average.
+  /// Blurs the pixels in place, also those of an 8-bit mask. Each result is the average of a box of `maskSize` pixels,
+  /// and the anchor is its position in this box.
   void BoxBlurRect(TRect rect, TPoint maskSize, TPoint anchor);
   void BoxFilterFrom(const TDIB& source, std::int32_t x, std::int32_t y, TRect rect, TPoint maskSize, int borderType);
-  /// Puts a blurred shadow of opacity / 16 under the image, which grows by |radius| on each side.
+  /// Draws a blurred shadow of opacity16 / 16 under the image, which grows by |radius| on each side.
   void AddShadow(int radius, int opacity16, std::int32_t dx, std::int32_t dy);
 
   // Text
 
-  /// Measuring flags write the laid-out rectangle back.
+  /// With TextReturnRect or TextReturnCovered, `rect` receives the area of the text.
   void DrawTextRectF(TQuickFont& font, StringView text, TRectD& rect, std::uint32_t flags, TPixel color,
                      int alpha = 256);
   void DrawTextRect(TQuickFont& font, StringView text, TRect& rect, std::uint32_t flags, TPixel color, int alpha = 256);
   void DrawTextAt(TQuickFont& font, StringView text, std::uint32_t flags, TPixel color, int alpha, double x, double y);
 
-  // Vector renderer. Coordinates count from the drawing origin, colours are TColors: red lowest, straight alpha.
+  // Vector renderer. Coordinates are relative to the drawing origin. Colours have red in the lowest byte, like TColor,
+  // and are not premultiplied.
 
-  /// Created on first use; nullptr while the host's library is missing. Draws on 32-bit images only.
+  /// Creates the renderer on first use. Returns nullptr if the host's library is missing. Draws on 32-bit images only.
   VectorRenderer* GetVectorEngine();
   void FreeVectorEngine();
-  /// Transform := translation by the drawing origin. The path stays.
+  /// Resets the transform to a translation by the drawing origin. The path is kept.
   void ResetVectorPath();
-  // After the current transform, and undone by ResetVectorPath. What lies at the pivot ends at the pivot + (dx, dy).
+  // Both are applied after the current transform, and undone by ResetVectorPath. The pivot (px, py) itself moves by
+  // (dx, dy).
   void VectorScaleAbout(float px, float py, float sx, float sy, float dx, float dy);
   void VectorRotateAbout(float px, float py, float angle, float dx, float dy);
-  /// Colours of gradients: table 0 for lines, 1 for fills. Curve and flags are those of BuildGradientRamp.
+  /// Sets the colours of gradients: table 0 for lines, 1 for fills. Curve and flags are those of BuildGradientRamp.
   void SetVectorGradient(TColor32 color1, TColor32 color2, float curve, int flags, int table);
-  /// color2 stands at entry `split` of 256.
+  /// Sets a gradient of three colours, with color2 at entry `split` of 256.
   void SetVectorGradient3(TColor32 color1, TColor32 color2, TColor32 color3, int split, float curve1, float curve2,
                           int flags, int table);
-  /// One colour, brighter by level1 at the start and by level2 at the end, in steps of 0 to 255.
+  /// Sets a gradient of one colour, made brighter by level1 at the start and by level2 at the end. Levels are 0 to 255.
   void SetVectorAlphaGradient(TColor32 color, float level1, float level2, float curve, int flags, int table);
-  /// The ramp begins at entry `split`, exponentially; before it stands its first colour.
+  /// Like SetVectorAlphaGradient, with an exponential ramp that starts at entry `split`. Entries before it have its
+  /// first colour.
   void SetVectorAlphaGradientFrom(TColor32 color, float level1, float level2, int split, float curve, int table);
-  /// A disc in the fill paint with a ring around it, `width` wide, in the line paint.
+  /// Draws a disc in the fill paint and, around it, a ring in the line paint that is `width` wide.
   void VectorDiscWithRing(double cx, double cy, double radius, double width);
-  /// A rectangle whose sides bulge outwards. The colour is a pixel.
+  /// Fills a rectangle whose sides bulge outwards. The colour has the format of a pixel.
   void VectorFillPillow(TPixel color, int alpha, double bulge, double factor, const TRectD& rect);
-  /// A new path: the outline, clockwise from the top left.
+  /// Begins a new path with the outline of the shape, clockwise from the top left.
   void AddRoundedShapePath(const TCornerGeometry& geometry);
 
   // Graphic and files
 
   void Assign(TPersistent* source) override;
-  /// False when there is no picture on the clipboard, or none that can be read.
+  /// Replaces the image by that on the clipboard. Returns false if there is none, or it cannot be read.
   bool PasteFromClipboard();
   bool CopyToClipboard();
-  /// Nothing is drawn: images are painted by DrawDIB and its like.
+  /// Does nothing: images are drawn with DrawDIB and similar functions.
   void Draw(TCanvas&, const TRect&) override {}
-  /// BMP, PNG, TGA, WEBP and whatever a picture can load; at least 24 bits per pixel. Raises when it cannot.
+  /// Loads BMP, PNG, TGA, WEBP and the formats of TPicture, with at least 24 bits per pixel. Raises an exception if a
+  /// BMP, TGA or WEBP file cannot be read. For other formats the user gets a message, and the image stays as it is.
   void LoadFromFile(StringView fileName) override;
-  /// PNG by its extension, else BMP.
+  /// Saves a PNG file if the name ends with ".png", otherwise a BMP file.
   void SaveToFile(StringView fileName) override;
   void LoadFromStream(TStream& stream) override;
   void SaveToStream(TStream& stream) override;
   void ReadData(TStream& stream) override;
   void WriteData(TStream& stream) override;
   void ReadPNGStream(TStream& stream);
-  /// Three channels, without alpha.
+  /// Writes red, green and blue, but no alpha.
   void WritePNGStream(TStream& stream, int flags = 0);
-  /// What WriteData writes: the published property "DIB", by which forms hold their images.
+  /// Returns what WriteData writes. It is the published property "DIB", as which forms store their images.
   std::vector<std::byte> StoredForm();
   void SetStoredForm(const std::vector<std::byte>& data);
   void LoadFromClipboardFormat(std::uint32_t format, std::span<const std::byte> data) override;
   std::vector<std::byte> SaveToClipboardFormat(std::uint32_t& format) override;
 
  protected:
-  /// Cells are scaled apart, so that they do not run into each other; a plain image is one.
+  /// Returns the areas that ScaleImage scales separately, so that cells do not blend into each other. A plain image has
+  /// one.
   virtual std::vector<TRect> Cells() const { return {BoundsRect()}; }
   virtual void CellsScaled(std::int32_t) {}
 
@@ -325,7 +336,7 @@ class TDIB : public TGraphic {
 
   std::shared_ptr<TDIBSharedImage> shared_;
   std::uint8_t* bits_ = nullptr;
-  std::uint8_t* external_ = nullptr;  // pixels that belong to the caller
+  std::uint8_t* external_ = nullptr;  // pixels of the caller, or null
   std::int64_t stride_ = 0;
   std::int32_t width_ = 0;
   std::int32_t height_ = 0;

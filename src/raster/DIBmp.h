@@ -16,14 +16,14 @@ class TDIBmp : public TDIB {
 
   void Assign(TPersistent* source) override;
 
-  /// The number of cells, or minus their width; 0 gives none.
+  /// The number of cells or, if negative, minus the width of a cell. 0 means that there are no cells.
   std::int32_t ILCount() const { return count_; }
   void SetILCount(std::int32_t value);
   std::int32_t GetILCellCount() const;
   std::int32_t GetILCellWidth() const;
-  /// An index below 1 is minus the left edge in pixels.
+  /// An index below 1 is minus the cell's left edge in pixels.
   TRect GetILCellRect(std::int32_t index) const;
-  /// Where the cell begins, and its size in the place of the right and the lower edge.
+  /// Returns the position of the cell, with its width and height in Right and Bottom.
   TRect GetILRect(std::int32_t index) const;
 
  protected:

@@ -9,19 +9,20 @@
 
 namespace meshlo {
 
-/// Pixels to draw from, with colours premultiplied by alpha.
+/// An image to draw. Its colours are premultiplied by alpha.
 struct TImageSource {
   const std::uint8_t* Pixels = nullptr;
   std::int32_t Width = 0;
   std::int32_t Height = 0;
   std::int32_t Stride = 0;
-  int BytesPerPixel = 4;     // 4 red, green, blue, alpha; 3 without alpha; 1 grey
-  bool Opaque = false;       // the fourth byte is not looked at
-  TColor KeyColor = clNone;  // pixels of exactly this colour are left out
+  int BytesPerPixel = 4;     // 4: red, green, blue, alpha; 3: no alpha; 1: grey
+  bool Opaque = false;       // the fourth byte is ignored
+  TColor KeyColor = clNone;  // pixels of exactly this colour are not drawn
 };
 
-/// Draws on the pixels of a paint context, y down, with a state that can be saved and restored. Of a view only what is
-/// to be painted is written to: the rest belongs to views in front of it, or lies outside of its window.
+/// Draws on the pixels of a paint context, with y pointing down and a state that can be saved and restored. If the
+/// context has an update region, only pixels in it are changed: the others belong to views in front, or are outside the
+/// window.
 class TDrawContext {
  public:
   explicit TDrawContext(const TPaintContext& target);
@@ -30,18 +31,18 @@ class TDrawContext {
   void RestoreState();
 
   void SetStrokeColor(TColor rgb, float alpha);
-  /// Applies to everything that is drawn.
+  /// Sets the alpha of everything that is drawn.
   void SetAlpha(float alpha) { state_.Alpha = alpha; }
   void ClipTo(const TRect& rect) { state_.Clip = Intersection(state_.Clip, rect); }
   void SetInterpolation(bool smooth) { state_.Smooth = smooth; }
   void SetAntialias(bool on) { state_.Antialias = on; }
 
-  /// One unit wide with square ends.
+  /// Draws a line that is one unit wide and does not extend beyond its end points.
   void StrokeLine(double x1, double y1, double x2, double y2);
-  /// The outermost pixels of the rectangle.
+  /// Draws the outermost pixels of the rectangle.
   void StrokeRectOutline(const TRect& rect);
   void ClearRect(const TRect& rect);
-  /// The whole image stretched into the rectangle.
+  /// Draws the whole image, stretched into the rectangle.
   void DrawImage(const TImageSource& image, const TRect& dest);
 
  private:
@@ -54,14 +55,14 @@ class TDrawContext {
   };
 
   void CoverPixel(int x, int y, float coverage);
-  /// Runs the code with the clip cut to each part of the target in turn.
+  /// Calls `draw` for each part of the target, with the clip rectangle reduced to this part.
   template <class Draw>
   void InEachPart(Draw draw);
   void DrawLine(double x1, double y1, double x2, double y2);
   void DrawImagePart(const TImageSource& image, const TRect& dest);
 
   TPaintContext target_;
-  std::vector<TRect> parts_;  // do not overlap
+  std::vector<TRect> parts_;  // rectangles that may be drawn on, without overlaps
   State state_;
   std::vector<State> saved_;
 };

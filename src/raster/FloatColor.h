@@ -9,7 +9,7 @@
 
 namespace meshlo {
 
-/// The bytes of a colour, lowest first, as numbers that can be mixed.
+/// The bytes of a colour as floating-point numbers, lowest byte first.
 using FloatColor = std::array<double, 4>;
 
 inline FloatColor UnpackFloatColor(TPixel color) {
@@ -22,9 +22,9 @@ inline FloatColor MixColors(const FloatColor& a, const FloatColor& b, double t) 
   return mixed;
 }
 
-/// Rounded to the nearest bytes, halves to the even ones.
+/// Rounds each channel to the nearest byte, ties to even.
 inline TPixel PackFloatColor(const FloatColor& color) {
-  constexpr double wholeNumbersOnly = 0x1.8p52;  // what is added to it is rounded into its lowest bits
+  constexpr double wholeNumbersOnly = 0x1.8p52;  // adding it moves the rounded number into the lowest bits
   TPixel pixel = 0;
   for (int i = 0; i < 4; ++i) {
     const double rounded = std::clamp(color[i], 0.0, 255.0) + wholeNumbersOnly;

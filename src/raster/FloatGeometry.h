@@ -5,7 +5,7 @@
 
 namespace meshlo {
 
-/// Edges in fractions of a pixel.
+/// A rectangle whose edges may lie between pixels.
 struct TRectF {
   float Left = 0;
   float Top = 0;
@@ -28,13 +28,13 @@ struct TPointD {
 /// Corners in the order top left, top right, bottom right, bottom left.
 using TQuad = std::array<TPointD, 4>;
 
-/// The outline of a rectangle with shaped corners, in the order of TQuad.
+/// A rectangle with shaped corners. The arrays have the order of TQuad.
 struct TCornerGeometry {
   TRectF Rect;
   std::array<float, 4> RadiusX{};
   std::array<float, 4> RadiusY{};
   std::array<float, 4> Curve{};
-  std::array<std::uint8_t, 4> Mode{};  // 0 bevel, 1 quarter ellipse, 2 to 13 the curves of the corner table
+  std::array<std::uint8_t, 4> Mode{};  // 0 bevel, 1 quarter ellipse, 2 to 13 the curves in CornerCurves
 };
 
 }  // namespace meshlo

@@ -2,18 +2,18 @@
 
 #include "raster/QuickFont.h"
 
-// The folders that fonts are looked for in, and the faces that controls name. Main thread only.
+// The folders that are searched for fonts, and the table of faces that controls refer to by name. Main thread only.
 
 namespace meshlo {
 
-/// The font-cache library's entry; nullptr before InitQuickFonts and when the library is missing. Text then has no size
-/// and draws nothing.
+/// A function of the font-cache library. It is null before InitQuickFonts, and if the library is missing: then text has
+/// no size and is not drawn.
 extern FontCacheAcquireFontFunction* FontCache_AcquireFont;
 
-/// The system's fonts. Ends with "/".
+/// Returns the system's font folder, with a "/" at the end.
 String FirstFontFolder();
-/// The path of a font file: a missing extension becomes ".ttf", a missing folder the first one that has the file,
-/// searched from the last to the first.
+/// Returns the path of a font file. A missing extension becomes ".ttf". If no folder is given, or the file is not
+/// there, the font folders are searched: the system's first, then the others, beginning with the last.
 String ResolveFontFile(StringView file);
 
 }  // namespace meshlo

@@ -27,7 +27,8 @@ class TGraphic : public TPersistent {
 
   virtual void Changed(TObject* sender);
   virtual void Draw(TCanvas& canvas, const TRect& rect) = 0;
-  /// Same class and the same saved bytes; two empty graphics are equal whatever their classes.
+  /// Returns whether both have the same class and save the same bytes. Two empty graphics are equal, whatever their
+  /// classes.
   virtual bool Equals(TGraphic* other);
   virtual bool GetEmpty() const = 0;
   virtual std::int32_t GetHeight() const = 0;
@@ -35,7 +36,7 @@ class TGraphic : public TPersistent {
   virtual void SetHeight(std::int32_t value) = 0;
   virtual void SetWidth(std::int32_t value) = 0;
   virtual void SetSize(std::int32_t width, std::int32_t height);
-  /// The platform has no palettes: none is answered, and a given one changes nothing.
+  /// The platform has no palettes: the getter returns 0, and the setter does nothing.
   PaletteHandle GetPalette() const { return 0; }
   void SetPalette(PaletteHandle) {}
   bool GetTransparent() const { return transparent_; }
@@ -46,13 +47,13 @@ class TGraphic : public TPersistent {
   virtual void LoadFromStream(TStream& stream) = 0;
   virtual void SaveToStream(TStream& stream) = 0;
   virtual void LoadFromFile(StringView fileName);
-  /// Raises EInvalidGraphicOperation and leaves the file alone when there is nothing to write, as for an icon.
+  /// Raises EInvalidGraphicOperation if there is nothing to save, as for an icon. The file then stays as it is.
   virtual void SaveToFile(StringView fileName);
-  /// The form in which a picture stores its graphic.
+  /// Read and write the format in which a TPicture stores its graphic.
   virtual void ReadData(TStream& stream) { LoadFromStream(stream); }
   virtual void WriteData(TStream& stream) { SaveToStream(stream); }
   virtual void LoadFromClipboardFormat(std::uint32_t format, std::span<const std::byte> data) = 0;
-  /// Returns the bytes and sets the format they are in.
+  /// Returns the data and sets `format` to its clipboard format.
   virtual std::vector<std::byte> SaveToClipboardFormat(std::uint32_t& format) = 0;
 
  protected:

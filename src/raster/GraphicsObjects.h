@@ -7,7 +7,7 @@
 #include "runtime/Component.h"
 #include "runtime/Exceptions.h"
 
-// The drawing attributes of controls and canvases: values that tell when they change.
+// The drawing attributes of controls and canvases. They report changes through OnChange.
 
 namespace meshlo {
 

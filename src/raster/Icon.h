@@ -8,7 +8,7 @@ namespace meshlo {
 class TIcon : public TGraphic {
   MESHLO_CLASS(TIcon, TGraphic)
  public:
-  /// Of a cursor file; an icon file holds planes and bit count here.
+  /// The hot spot of a cursor. In icon files, these fields contain the number of planes and the bit count.
   std::int32_t HotSpotX = 0;
   std::int32_t HotSpotY = 0;
 

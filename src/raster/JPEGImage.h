@@ -8,13 +8,13 @@
 
 namespace meshlo {
 
-/// A JPEG file as it was read: it is shown and written back, never encoded. Copies share the data.
+/// A JPEG file and its decoded pixels. It is saved exactly as it was read, never encoded. Copies share the data.
 class TJPEGImage : public TGraphic {
   MESHLO_CLASS(TJPEGImage, TGraphic)
  public:
   void Create() override;
   void Assign(TPersistent* source) override;
-  /// A bitmap takes size and pixels.
+  /// Copies size and pixels to a TBitmap.
   void AssignTo(TPersistent* target) override;
   bool Equals(TGraphic* other) override;
 
@@ -25,7 +25,7 @@ class TJPEGImage : public TGraphic {
   void SetHeight(std::int32_t value) override;
   void SetWidth(std::int32_t value) override;
   bool Grayscale() const { return data_->Grayscale; }
-  /// Opaque, rows from the top without padding.
+  /// Returns opaque pixels, with rows from the top and without padding.
   std::span<const TPixel> GetBits() const { return data_->Pixels; }
 
   void LoadFromStream(TStream& stream) override;
@@ -38,7 +38,7 @@ class TJPEGImage : public TGraphic {
  private:
   struct JPEGData {
     std::vector<std::byte> File;
-    std::vector<TPixel> Pixels;  // empty when the file is not a valid JPEG
+    std::vector<TPixel> Pixels;  // empty if the file is not a valid JPEG
     std::int32_t Width = 0;
     std::int32_t Height = 0;
     bool Grayscale = false;

@@ -6,8 +6,8 @@ namespace meshlo {
 
 class TBitmap;
 
-/// A checkerboard of 8 x 8 pixels, every other one transparent, made once for each pair of colours. It stays the
-/// cache's.
+/// Returns a checkerboard of 8 x 8 pixels, alternately foreground and transparent. There is one bitmap for each pair of
+/// colours, which belongs to the cache.
 TBitmap* AllocPatternBitmap(TColor background, TColor foreground);
 void FreePatternBitmaps();
 

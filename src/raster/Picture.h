@@ -6,7 +6,7 @@ namespace meshlo {
 
 class TBitmap;
 
-/// Told of changes beside the event.
+/// Receives the changes of a picture, in addition to OnChange.
 class IChangeNotifier {
  public:
   virtual void Changed() = 0;
@@ -15,7 +15,7 @@ class IChangeNotifier {
   ~IChangeNotifier() = default;
 };
 
-/// Holds one graphic of any registered class, which a file's extension chooses.
+/// Holds a graphic of any registered class. When a file is loaded, its extension selects the class.
 class TPicture : public TPersistent {
   MESHLO_CLASS(TPicture, TPersistent)
  public:
@@ -27,22 +27,22 @@ class TPicture : public TPersistent {
   void Assign(TPersistent* source) override;
   void AssignTo(TPersistent* target) override;
 
-  /// nullptr when the picture is empty.
+  /// Returns nullptr if the picture is empty.
   TGraphic* Graphic() const { return graphic_; }
-  /// Takes a copy.
+  /// Stores a copy of the graphic.
   void SetGraphic(TGraphic* value);
-  /// The graphic as a bitmap; another kind is replaced by an empty one.
+  /// Returns the graphic as a bitmap. If it has another class, an empty bitmap replaces it.
   TBitmap* GetBitmap();
 
-  /// Raises EInvalidGraphic for an extension that nobody registered. The old graphic stays until the new one is there.
+  /// Raises EInvalidGraphic if no class is registered for the extension. If loading fails, the old graphic stays.
   void LoadFromFile(StringView fileName);
   void LoadFromStream(TStream& stream);
   void SaveToStream(TStream& stream);
-  /// The graphic after its class's name. An unknown name empties the picture.
+  /// Read and write the name of the graphic's class, followed by its data. An unknown name empties the picture.
   void ReadData(TStream& stream);
   void WriteData(TStream& stream);
 
-  /// The class registered last for an extension holds.
+  /// Registers a class for a file extension. It takes precedence over those registered earlier.
   static void RegisterFileFormat(StringView extension, StringView description, const Class& graphic);
   /// Removes the class and those derived from it.
   static void UnregisterGraphicClass(const Class& graphic);

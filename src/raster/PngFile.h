@@ -11,13 +11,13 @@ namespace meshlo {
 
 struct PngImage {
   std::shared_ptr<TDIBSharedImage> Pixels;  // 32 bits, not premultiplied
-  std::uint32_t PixelsPerMeter = 0;         // 0 when the file does not say
+  std::uint32_t PixelsPerMeter = 0;         // 0 if the file does not specify it
 };
 
-/// Any colour type and depth. Raises EInvalidGraphic for what is damaged or cut off.
+/// Reads PNG files of all colour types and depths. Raises EInvalidGraphic if the file is damaged or truncated.
 PngImage DecodePng(std::span<const std::byte> file);
 
-/// Three channels, of rows whose pixels take `pixelSize` bytes, 3 or 4. `filtered` makes smaller files.
+/// Saves red, green and blue from rows whose pixels have `pixelSize` bytes, 3 or 4. `filtered` makes smaller files.
 std::vector<std::byte> EncodePng(std::int32_t width, std::span<const std::uint8_t* const> rows, int pixelSize,
                                  std::uint32_t pixelsPerMeter, bool filtered);
 

@@ -11,30 +11,30 @@
 
 namespace meshlo {
 
-/// A font file and how its glyphs are drawn. Every control holds one; a name from the table of faces ("P_Normal")
-/// brings that face's values with it. Main thread only.
+/// A font file and the way its glyphs are drawn. Every control has one. SetName copies the values of a face if the font
+/// table has one with this name, such as "P_Normal". Main thread only.
 class TQuickFont : public TPersistent {
   MESHLO_CLASS(TQuickFont, TPersistent)
  public:
   double XSpacing = 0;     // pixels between characters
   double YSpacing = 1;     // times the line height
-  double MaxXSpacing = 8;  // when text is spread
+  double MaxXSpacing = 8;  // limit for TextFillWidth
   double YOffset = 0;
   TNotifyEvent OnChange;
 
   void Create();
-  /// Without a name, so that the control's window font supplies the face.
+  /// Creates a font without a name. It gets its face from the window font of the control.
   void CreateForControl();
   void Destroy() override;
 
   const std::string& Name() const { return name_; }
   void SetName(std::string_view value);
-  /// Names a face of the table without taking values from one.
+  /// Sets only the name, without copying the values of a face in the font table.
   void SetFaceName(std::string_view value) { name_ = value; }
   const String& FileName() const { return fileName_; }
   void SetFileName(StringView value);
   float Height() const { return params_.Height; }
-  /// 1 to 1000, whatever the sign.
+  /// The sign is ignored, and the height is limited to 1 to 1000.
   void SetHeight(float value);
   float Size() const { return static_cast<float>(params_.Height / 1.3333333333333333); }
   void SetSize(float value) { SetHeight(static_cast<float>(value * 1.3333333333333333)); }
@@ -54,29 +54,29 @@ class TQuickFont : public TPersistent {
   void SetHinting(TQFHinting value) { Store(params_.Hinting, value); }
   std::uint32_t FontFlags() const { return params_.FontFlags; }
   void SetFontFlags(std::uint32_t value) { Store(params_.FontFlags, value); }
-  /// -1 when unset.
+  /// Returns -1 if no colour is set.
   TColor Color() const { return color_; }
   void SetColor(TColor value);
-  /// The colour as an opaque pixel.
+  /// Returns the colour as an opaque pixel.
   TPixel GetPixelColor() const;
 
   void AssignFace(const TQuickFont& source);
-  /// The face and the colour.
+  /// Copies the face and the colour.
   void AssignFont(const TQuickFont& source);
   void Assign(TPersistent* source) override;
-  /// Takes the face when this font has no name, and the colour while it has none.
+  /// Copies face and colour if this font has no name. Otherwise it copies only the colour, and only if none is set.
   void AssignWindowFont(const TFont& font);
 
-  /// Bit 0 of `options` counts the width from the left edge of the layout instead of from the text's.
+  /// If bit 0 of `options` is set, the width starts at the left edge of the layout, not at that of the text.
   void TextExtentF(StringView text, double& width, double& height, std::uint32_t flags = 0, int options = 0);
   void TextExtent(StringView text, std::int32_t& width, std::int32_t& height, std::uint32_t flags = 0);
-  /// One position for each code unit of the text, and one for its end.
+  /// Returns the position of each code unit of the text, and that of the end.
   std::vector<TQFCharPos> LayoutTextPositions(StringView text, TRectD& rect, std::uint32_t flags);
   void LayoutText(TQFTextRequest& request);
 
   std::int32_t LineHeight();
   float RawLineHeight() { return Metrics().LineSpacing; }
-  /// Of capital letters.
+  /// Returns the height of capital letters.
   float TextHeight() { return Metrics().TextHeight; }
   std::int32_t Ascent() { return Metrics().Ascent; }
   std::int32_t CenteredHeight();
@@ -109,9 +109,9 @@ class TQuickFont : public TPersistent {
 /// Loads the font-cache library and fills the table of faces, once.
 void InitQuickFonts();
 void DoneQuickFonts();
-/// The table's face by this name, letter case ignored; nullptr when there is none.
+/// Returns the face with this name, ignoring letter case, or nullptr.
 TQuickFont* FindFontFace(std::string_view name);
-/// Takes the font over; it replaces a face of the same name.
+/// Adds a face to the font table. It replaces a face with the same name.
 void RegisterFontFace(Owned<TQuickFont> font);
 void AddFontFolder(StringView path);
 

@@ -6,8 +6,8 @@
 #include "bindings/CocoaBridge.h"
 #include "raster/Types.h"
 
-// Regions of pixels, as painting uses them. Main thread only. A region is deleted by whoever made it; deleted ones are
-// kept for the next that is wanted.
+// Regions of pixels for painting. Main thread only. Callers delete the regions that they create. Deleted regions are
+// kept for reuse.
 
 namespace meshlo {
 
@@ -20,7 +20,7 @@ HRGN CreateRectRgn(int left, int top, int right, int bottom);
 inline HRGN CreateRectRgnIndirect(const TRect& r) { return CreateRectRgn(r.Left, r.Top, r.Right, r.Bottom); }
 void DeleteRgn(HRGN region);
 void SetRectRgn(HRGN region, const TRect& rect);
-/// `dest` may be one of the two sources. The second source is not looked at in RGN_COPY.
+/// `dest` may be one of the two sources. RGN_COPY ignores the second source.
 RegionKind CombineRgn(HRGN dest, HRGN source1, HRGN source2, RegionMode mode);
 void OffsetRgn(HRGN region, int dx, int dy);
 /// The smallest rectangle around the region.
@@ -28,7 +28,7 @@ TRect GetRgnBox(HRGN region);
 bool EqualRgn(HRGN a, HRGN b);
 /// Whether the rectangle overlaps the region's box.
 bool RectInRegion(HRGN region, const TRect& rect);
-/// Shrinks the rectangle to the box of what it has in common with the region; false when that is nothing.
+/// Reduces the rectangle to the bounds of its intersection with the region. Returns whether they intersect.
 bool ClipRectToRegion(HRGN region, TRect& rect);
 /// The rectangles that make up the region.
 std::vector<TRect> GetRegionRects(HRGN region);
@@ -38,9 +38,9 @@ struct RegionDeleter {
 };
 using TOwnedRegion = std::unique_ptr<std::remove_pointer_t<HRGN>, RegionDeleter>;
 
-/// Regions that were made and not deleted.
+/// Returns the number of regions that have not been deleted yet.
 int LiveRegionCount();
-/// Frees the kept regions. Says on standard output when some were never deleted.
+/// Frees the regions that were kept for reuse. Regions that were never deleted are reported on standard output.
 void EndRegions();
 
 }  // namespace meshlo

@@ -2,12 +2,12 @@
 
 #include "raster/DIB.h"
 
-// Images for a moment's work, kept for the next one. Main thread only.
+// A pool of images for temporary use. Main thread only.
 
 namespace meshlo {
 
-/// A 32-bit image of at least this size, with the clip rectangle set to the size and pixels left from earlier work.
-/// Draw only inside the clip. It stays the pool's: give it back with ReleaseScratchDIB.
+/// Returns a 32-bit image of at least this size, which still contains pixels of its last use. The clip rectangle has
+/// exactly the requested size: draw only inside it. The image belongs to the pool; give it back with ReleaseScratchDIB.
 TDIB* AcquireScratchDIB(std::int32_t width, std::int32_t height, bool memoryImage = false);
 void ReleaseScratchDIB(TDIB* image);
 /// Frees the images that are not in use.

@@ -12,18 +12,19 @@ namespace meshlo {
 
 enum class DIBCompression : std::uint32_t { None = 0, RLE8 = 1, RLE4 = 2, BitFields = 3 };
 
-/// The pixels that images share: rows from the top, each a multiple of four bytes. Main thread only.
+/// Pixels that images share. Rows are stored from the top, and each has a multiple of four bytes. Main thread only.
 class TDIBSharedImage {
  public:
   using Colors = std::array<TPixel, 256>;
 
-  /// The image that all empty images share.
+  /// Creates an image without pixels.
   TDIBSharedImage() = default;
-  /// All pixels zero. Raises EInvalidGraphic for a size below 1 x 1 or of 2 GiB and more.
+  /// Creates an image with all pixels zero. Raises EInvalidGraphic if it is smaller than 1 x 1, has 2 GiB or more, or
+  /// an unknown bit count.
   TDIBSharedImage(std::int32_t width, std::int32_t height, int bitCount, bool memoryImage = true);
 
-  /// Reads a BMP body, from the header's own size on. `pixelOffset` counts from there, 0 when it is not known. Raises
-  /// EInvalidGraphic or EReadError; nothing at all in the stream gives an empty image.
+  /// Reads a BMP file from the position behind its file header. `pixelOffset` counts from there, and is 0 if unknown.
+  /// Raises EInvalidGraphic or EReadError. At the end of a stream it returns an empty image.
   static std::shared_ptr<TDIBSharedImage> ReadDIB(TStream& stream, std::uint32_t pixelOffset);
   void WriteDIB(TStream& stream) const;
   std::uint32_t BitmapInfoSize() const { return 40 + (BitCount == 16 ? 12 : 0) + 4 * ColorTableCount(); }
@@ -34,9 +35,9 @@ class TDIBSharedImage {
   std::uint32_t Size() const { return static_cast<std::uint32_t>(Stride * Height); }
   int ColorTableCount() const { return BitCount > 0 && BitCount <= 8 ? 1 << BitCount : 0; }
   std::uint8_t* Row(std::int32_t y) const { return Memory.get() + y * Stride; }
-  /// As an opaque pixel, whatever the depth; 32-bit pixels come out as they are.
+  /// Returns an opaque pixel. Only images of 32 bits keep their alpha.
   TPixel ColorAt(std::int32_t x, std::int32_t y) const;
-  /// The stored bits of one pixel of up to 8 bits.
+  /// Returns the colour index of a pixel, for images of up to 8 bits.
   unsigned IndexAt(std::int32_t x, std::int32_t y) const;
   void SetIndexAt(std::int32_t x, std::int32_t y, unsigned index);
 
@@ -44,7 +45,7 @@ class TDIBSharedImage {
   std::int32_t Height = 0;
   int BitCount = 0;
   std::int64_t Stride = 0;
-  /// Scratch images of this kind give their memory back when they are released.
+  /// Plain memory, as opposed to pixels that a canvas can draw on. ReleaseScratchDIB frees the pixels of plain images.
   bool MemoryImage = true;
   TDIBColorMasks Masks;
   Colors ColorTable{};
@@ -56,9 +57,9 @@ class TDIBSharedImage {
   void ExpandRLE(std::span<const std::byte> data);
 };
 
-/// The table that images of 1, 4 or 8 bits get when colours are converted to them.
+/// Returns the colour table for images of 1, 4 or 8 bits that are converted from more colours.
 TDIBSharedImage::Colors StandardColorTable(int bitCount);
-/// The entry of that table that is nearest to the colour.
+/// Returns the entry of that table that is nearest to the colour.
 unsigned StandardColorIndex(int bitCount, TPixel color);
 
 }  // namespace meshlo

@@ -4,10 +4,10 @@
 
 namespace meshlo {
 
-/// A negative (system) colour becomes the RGB colour that the platform shows; any other comes back unchanged.
+/// Returns the platform's RGB value of a system colour, which is negative. Other colours are returned unchanged.
 TColor ColorToRGB(TColor color);
 
-/// The platform's table of system colours, set when the bridge is bound.
+/// Sets the function that looks up the platform's system colours. Without one they are black.
 void SetSystemColorSource(TColor (*source)(TColor));
 
 }  // namespace meshlo

@@ -9,7 +9,7 @@ namespace meshlo {
 
 constexpr std::int32_t MaxInt = std::numeric_limits<std::int32_t>::max();
 
-/// From zero up an RGB colour, red in the low byte (0x00BBGGRR); negative a system colour, which ColorToRGB resolves.
+/// An RGB colour with red in the low byte (0x00BBGGRR) or, if negative, a system colour, which ColorToRGB resolves.
 using TColor = std::int32_t;
 constexpr TColor clNone = 0x1FFFFFFF;
 constexpr TColor clDefault = 0x20000000;
@@ -19,7 +19,7 @@ constexpr std::uint8_t GetRValue(TColor color) { return static_cast<std::uint8_t
 constexpr std::uint8_t GetGValue(TColor color) { return static_cast<std::uint8_t>(color >> 8); }
 constexpr std::uint8_t GetBValue(TColor color) { return static_cast<std::uint8_t>(color >> 16); }
 
-/// a * b / c in 64 bits, cut toward zero; 0 when c is 0.
+/// Returns a * b / c, calculated in 64 bits and truncated toward zero, or 0 if c is 0.
 constexpr std::int32_t MulDiv(std::int32_t a, std::int32_t b, std::int32_t c) {
   return c == 0 ? 0 : static_cast<std::int32_t>(std::int64_t{a} * b / c);
 }

@@ -12,11 +12,11 @@ struct TWaveSpan {
   float LastMax = 0;
 };
 
-constexpr int WaveSpanFirst = 1;  // nothing to the left
-constexpr int WaveSpanApart = 2;  // does not reach for the column before
+constexpr int WaveSpanFirst = 1;  // there is no previous column
+constexpr int WaveSpanApart = 2;  // does not extend to meet the previous column
 
-/// Moves on to the column that holds the values v1 to v2. A thickness of 1 draws the exact extent, each step an eighth
-/// of a pixel more or less on both sides.
+/// Advances to the next column, whose values range from v1 to v2. A thickness of 1 draws the exact extent. Each step up
+/// or down extends or reduces it by an eighth of a pixel on both sides.
 void UpdateWaveSpan(TWaveSpan& span, int thickness, int flags, float v1, float v2);
 
 }  // namespace meshlo
