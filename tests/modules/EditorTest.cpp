@@ -17,7 +17,7 @@
 #include "support/ModuleOwner.h"
 #include "vst/Vst3Objects.h"
 
-// Editors of installed plug-ins in real windows, each inside the wrapper as a module hosts it.
+// Editors of installed plug-ins in real windows. Each plug-in runs inside the wrapper, as in a module.
 
 namespace meshlo {
 namespace {
@@ -32,7 +32,7 @@ struct EditorCase {
 
 void PrintTo(const EditorCase& editor, std::ostream* stream) { *stream << editor.Name; }
 
-/// A window with an empty view, in which an editor opens.
+/// A window with an empty view, in which an editor can open.
 class EditorPlace {
  public:
   explicit EditorPlace(BridgeHandle app)
@@ -72,7 +72,7 @@ TEST_P(Editor, OpensAtFullSize) {
       module_);
   ASSERT_TRUE(plugin);
   TVanticPluginEditor& editor = *plugin->Editor;
-  for (int round = 0; round < 2; ++round) {  // opens again after it was closed
+  for (int round = 0; round < 2; ++round) {  // the second time, the editor is opened again after it was closed
     editor.Open(place.View(), 0, 0);
     EXPECT_TRUE(editor.IsOpen);
     const auto isPainted = [&] {
@@ -85,7 +85,7 @@ TEST_P(Editor, OpensAtFullSize) {
       return editor.Width == expected.Width && editor.Height == expected.Height && colours.size() > 3;
     };
     EXPECT_TRUE(RunUntil(isPainted)) << editor.Width << " x " << editor.Height;
-    int width = 200, height = 150;  // more than the editor gives way
+    int width = 200, height = 150;  // smaller than the editor can become
     editor.SetBounds(0, 0, width, height);
     EXPECT_TRUE(RunUntil(isPainted)) << editor.Width << " x " << editor.Height;
     MakeX11Error();
@@ -116,7 +116,7 @@ TEST_F(InstalledEditors, ReplaceEachOther) {
   EXPECT_EQ(editor.Width, 561);
 }
 
-/// With the probe, whose host the tests call as the plug-in would.
+/// Hosts the probe plug-in. The tests call the probe's host as the plug-in would.
 class ProbeEditor : public EditorTest {
  protected:
   void SetUp() override {
@@ -171,7 +171,7 @@ TEST_F(ProbeEditor, MakesNoCallsToAPluginRemovedInItsOwnCallback) {
   };
   hostOfProbe_.Query<vst3::IRunLoop>()->registerTimer(handler.get(), 1);
   EXPECT_TRUE(RunUntil([&] { return !plugin_; }));
-  EXPECT_TRUE(probe_->Calls.empty());  // it is still in its handler
+  EXPECT_TRUE(probe_->Calls.empty());  // the plug-in has not returned from its handler yet
 }
 
 TEST_F(EditorTest, ReceivesKeysAndWheelFromItsModule) {
@@ -188,7 +188,7 @@ TEST_F(EditorTest, ReceivesKeysAndWheelFromItsModule) {
     request.Info = MakePluginRecord(PluginKind::Vst2Effect, u"Probe", path);
     TModularPlugin* const module = AddHostedModule(graph.Map, owner, request);
     ASSERT_TRUE(module);
-    EXPECT_FALSE(module->ForwardKeyEvent(true, 'A', 0));  // its editor is closed
+    EXPECT_FALSE(module->ForwardKeyEvent(true, 'A', 0));  // the editor is closed
     module->ShowEditor(EditorMode::Show, place.View());
     probe.Calls.clear();
     EXPECT_TRUE(module->ForwardKeyEvent(true, 'A', 0));
@@ -197,7 +197,7 @@ TEST_F(EditorTest, ReceivesKeysAndWheelFromItsModule) {
     std::erase_if(probe.Calls, [](const std::string& call) { return call.starts_with("53"); });  // idle
     EXPECT_THAT(probe.Calls, ::testing::ElementsAre("59 97 0", "60 116 44", "50 1936999233 1466459493"));
 
-    // It says of each key that it used it, and yet the host saves.
+    // The plug-in claims to use every key, and yet the host receives the shortcut for saving.
     bool saved = false;
     owner.Host.WindowRequest = [&](std::int64_t request, std::int64_t index, std::int64_t) {
       saved = request == HostRequest::ForwardKey && index == ('S' << 16 | KeyFlag::Down | KeyFlag::Ctrl);
@@ -228,7 +228,7 @@ TEST_F(EditorTest, NegotiatesItsSizeWithTheHost) {
   EXPECT_EQ(size(), (TPoint{500, 250}));
 }
 
-/// Inside a view of the owner, as the module shows it there.
+/// Opens the editor through the module, inside a view of the owner.
 TEST_P(Editor, OpensInsideAView) {
   const EditorCase& expected = GetParam();
   const EditorPlace place(app_);
@@ -242,17 +242,17 @@ TEST_P(Editor, OpensInsideAView) {
   module->ShowEditor(EditorMode::Toggle, place.View());
   EXPECT_TRUE(module->FormCallback().IsOpen());
   const std::pair size{expected.Width, expected.Height};
-  const auto isWhole = [&] {
+  const auto hasFullSize = [&] {
     module->Idle();
     MainQueue::RunQueued();
-    const TEditorSizeLimits& limits = module->FormCallback().EditorSizeLimits();  // none of them can be resized
+    const TEditorSizeLimits& limits = module->FormCallback().EditorSizeLimits();  // none of them is resizable
     return module->FormCallback().GetEditorSize() == size && std::pair(limits.MinWidth, limits.MinHeight) == size &&
            std::pair(limits.MaxWidth, limits.MaxHeight) == size;
   };
-  EXPECT_TRUE(RunUntil(isWhole)) << module->FormCallback().GetEditorSize().first << " x "
-                                 << module->FormCallback().GetEditorSize().second << " in "
-                                 << module->FormCallback().EditorSizeLimits().MinWidth << " to "
-                                 << module->FormCallback().EditorSizeLimits().MaxWidth;
+  EXPECT_TRUE(RunUntil(hasFullSize)) << module->FormCallback().GetEditorSize().first << " x "
+                                     << module->FormCallback().GetEditorSize().second << " in "
+                                     << module->FormCallback().EditorSizeLimits().MinWidth << " to "
+                                     << module->FormCallback().EditorSizeLimits().MaxWidth;
   module->ShowEditor(EditorMode::Toggle);
   EXPECT_FALSE(module->FormCallback().IsOpen());
   EXPECT_FALSE(module->Disabled());

@@ -38,7 +38,7 @@ TEST_F(GenericPlugin, ReadsThePropertiesOfThePlugin) {
   EXPECT_EQ(plugin->Vendor, u"Text 0");
   EXPECT_EQ(plugin->GetCategoryName(), u"Text 4");
   EXPECT_EQ(plugin->Latency, 12);
-  EXPECT_EQ(plugin->ProgramCount, PluginLimit::Programs);  // it claims more than anybody could list
+  EXPECT_EQ(plugin->ProgramCount, PluginLimit::Programs);  // the plug-in reports more programs than the limit
   EXPECT_EQ(host_.LatencyChanges, 0);
 }
 
@@ -72,7 +72,7 @@ TEST_F(GenericPlugin, TranslatesKeysAndChanges) {
   EXPECT_EQ(host_.IOChanges, 1);
   EXPECT_EQ(plugin->Inputs.Count(), 3);
   std::thread([&] { plugin->Reset(); }).join();
-  EXPECT_EQ(host_.IOChanges, 1);  // the main thread does it later
+  EXPECT_EQ(host_.IOChanges, 1);  // the main thread handles the change later
   MainQueue::RunQueued();
   EXPECT_EQ(host_.IOChanges, 2);
 }

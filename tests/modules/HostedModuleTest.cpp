@@ -7,7 +7,7 @@
 #include "support/ModuleOwner.h"
 #include "support/Wrapper.h"
 
-// Installed plug-ins as modules of a graph.
+// Installed plug-ins hosted as modules of a graph.
 
 namespace meshlo {
 namespace {
@@ -24,7 +24,7 @@ class HostedModule : public testing::Test {
   ModuleOwner owner_;
   TestGraph graph_{Frames};
 
-  /// Between the host's input and output.
+  /// Adds a limiter between the host's input and output.
   TModularPlugin* AddLimiter() {
     TLoadPluginRec request;
     request.Info = MakePluginRecord(0, u"ZaMaximX2", u"/usr/lib/vst/ZaMaximX2-vst.so");
@@ -38,19 +38,19 @@ class HostedModule : public testing::Test {
 };
 
 TEST_F(HostedModule, StaysAlignedWithADirectConnection) {
-  // The plug-in tells its latency only after its first block, and tells nobody that it changed.
+  // The plug-in reports its latency only after its first block, and sends no notification of the change.
   ASSERT_TRUE(AddLimiter());
   graph_.HostIn().ConnectTo(&graph_.HostOut());
   for (int block = 0; block < 4; ++block) graph_.Process(std::vector<float>(Frames));
-  std::vector<float> heard;
+  std::vector<float> rendered;
   for (int block = 0; block < 4; ++block) {
     std::vector<float> samples(Frames);
     samples[0] = block == 0 ? 0.25f : 0;
-    for (const float value : graph_.Process(samples)) heard.push_back(value);
+    for (const float value : graph_.Process(samples)) rendered.push_back(value);
   }
   std::vector<int> spikes;
-  for (int i = 0; i < static_cast<int>(heard.size()); ++i) {
-    if (std::abs(heard[static_cast<std::size_t>(i)]) > 0.05f) spikes.push_back(i);
+  for (int i = 0; i < static_cast<int>(rendered.size()); ++i) {
+    if (std::abs(rendered[static_cast<std::size_t>(i)]) > 0.05f) spikes.push_back(i);
   }
   EXPECT_THAT(spikes, testing::ElementsAre(480));
   EXPECT_EQ(graph_.Map.OutputLatency(), 480);
@@ -58,11 +58,11 @@ TEST_F(HostedModule, StaysAlignedWithADirectConnection) {
 
 TEST_F(HostedModule, IsUnaffectedByAddedAndRemovedModules) {
   const auto render = [this](bool edit) {
-    std::vector<float> heard;
+    std::vector<float> rendered;
     for (int block = 0; block < 40; ++block) {
       std::vector<float> samples(Frames);
       for (int i = 0; i < Frames; ++i) samples[i] = std::sin(static_cast<float>(block * Frames + i) * 0.05f);
-      for (const float value : graph_.Process(samples)) heard.push_back(value);
+      for (const float value : graph_.Process(samples)) rendered.push_back(value);
       if (!edit || block < 5) continue;
       TLoadPluginRec request;
       request.Info = TestPluginRecord("Gain");
@@ -70,7 +70,7 @@ TEST_F(HostedModule, IsUnaffectedByAddedAndRemovedModules) {
       passing->SetParamValue(1, 0, 0.1f);  // its latency
       if (block % 3) graph_.Map.RemoveModule(passing);
     }
-    return heard;
+    return rendered;
   };
   ASSERT_TRUE(AddLimiter());
   const std::vector<float> edited = render(true);

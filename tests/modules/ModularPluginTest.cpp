@@ -38,12 +38,12 @@ class ModularPluginTest : public testing::Test {
     if (!module) throw std::runtime_error("cannot load " + name);
     return *module;
   }
-  /// Between the host's input and output.
+  /// Adds an effect between the host's input and output.
   TModularPlugin& AddEffect(const std::string& name) {
     TModularPlugin& module = Add(name);
     Graph.HostIn().ConnectTo(module.AllInputs[0].get());
     module.AllOutputs[0]->ConnectTo(&Graph.HostOut());
-    Graph.Map.Reset();  // it sounds at once
+    Graph.Map.Reset();  // so that the effect does not fade in
     return module;
   }
   float Render(float value = 1) { return Graph.Process(std::vector<float>(64, value)).back(); }
@@ -61,7 +61,7 @@ class ModularPluginTest : public testing::Test {
   }
 };
 
-/// Fails in one call of the plug-in "Faulty".
+/// Lets one call of the plug-in "Faulty" fail.
 class Fault {
  public:
   explicit Fault(const char* fault) { ::setenv("MESHLO_TEST_FAULT", fault, 1); }
@@ -95,11 +95,11 @@ TEST_F(ModularPluginTest, IsSilentWhileThePluginIsSuspended) {
   gain.Plugin()->SuspendProcessing();
   gain.Plugin()->SetParamValue(0, 0, false, false);
   gain.Plugin()->ResumeProcessing();
-  EXPECT_THAT(block(), ElementsAre(16, 12, 8, 4)) << "also when no block came meanwhile";
+  EXPECT_THAT(block(), ElementsAre(16, 12, 8, 4)) << "even without a block in between";
   EXPECT_THAT(block(), Each(0));
   gain.Plugin()->SetActive(false);
   EXPECT_THAT(block(), ElementsAre(0, 4, 8, 12));
-  EXPECT_THAT(block(), Each(16)) << "switched off, it lets everything pass";
+  EXPECT_THAT(block(), Each(16)) << "a plug-in that is switched off passes its input on";
 }
 
 TEST_F(ModularPluginTest, ReplacesNonFiniteSamplesWithSilence) {
@@ -118,9 +118,9 @@ TEST_F(ModularPluginTest, FollowsTheLatencyOfThePlugin) {
   EXPECT_EQ(Graph.Map.OutputLatency(), 10);
   std::vector<float> impulse(64);
   impulse[0] = 1;
-  const std::vector<float> heard = Graph.Process(impulse);
-  EXPECT_FLOAT_EQ(heard[10], 2) << "both paths at once";
-  EXPECT_FLOAT_EQ(heard[0], 0);
+  const std::vector<float> rendered = Graph.Process(impulse);
+  EXPECT_FLOAT_EQ(rendered[10], 2) << "both paths are aligned";
+  EXPECT_FLOAT_EQ(rendered[0], 0);
 }
 
 TEST_F(ModularPluginTest, AutomatesTheLatencyWithoutAllocating) {
@@ -197,7 +197,7 @@ TEST_F(ModularPluginTest, EndsOnlyTheNotesOfTheRemovedConnection) {
   EXPECT_GT(Peak(), 0.1f);
   low.Out().Connections[0]->Muted = true;
   for (int block = 0; block < 20; ++block) Peak();
-  EXPECT_EQ(Peak(), 0) << "the pedal went up, too";
+  EXPECT_EQ(Peak(), 0) << "the pedal was released, too";
 }
 
 TEST_F(ModularPluginTest, SetsParametersThroughPorts) {
@@ -205,7 +205,7 @@ TEST_F(ModularPluginTest, SetsParametersThroughPorts) {
   gain.EnablePotentialIO(Potential(gain, true, 1), true, true);
   gain.EnablePotentialIO(Potential(gain, true, 0), true, true);
   EXPECT_THAT(Owner.LinkedParams, ElementsAre(1, 0));
-  EXPECT_EQ(gain.AllInputs.back()->Name, u"2. Latency") << "in the order of the parameters";
+  EXPECT_EQ(gain.AllInputs.back()->Name, u"2. Latency") << "sorted by parameter";
 
   auto* port = dynamic_cast<TModularPluginParamInput*>(gain.FindParamPort(true, 0));
   ASSERT_NE(port, nullptr);
@@ -235,7 +235,7 @@ TEST_F(ModularPluginTest, SendsControllersThroughPorts) {
   Render();
   EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
 
-  // The plug-in announces its controllers with each state: those that the project has ports for stay.
+  // The plug-in announces its controllers with each state. Those whose ports are in the project keep them.
   TIOIDList ports;
   ports.Side(false).push_back({.Type = PortType::Param, .Index = secondController, .ID = 4711, .Enabled = true});
   TMemoryStream state;
@@ -243,14 +243,14 @@ TEST_F(ModularPluginTest, SendsControllersThroughPorts) {
   state.SetPosition(0);
   controls.SaveRestorePluginState(state, false);
   MainQueue::RunQueued();
-  EXPECT_EQ(controls.FindParamPort(false, secondController), port) << "another preset keeps the wires";
+  EXPECT_EQ(controls.FindParamPort(false, secondController), port) << "another preset keeps the connections";
   TModularPlugin& restored = Add("Controls", 2, {.States = {ShareBytes(state.Take())}, .SavedIOs = &ports});
   MainQueue::RunQueued();
   ASSERT_TRUE(restored.FindParamPort(false, secondController));
   EXPECT_EQ(restored.FindParamPort(false, secondController)->ID, 4711u);
   restored.Plugin()->HostObject().HandleMessage(0, HostRequest::OutputControllers, 1, 1);
   MainQueue::RunQueued();
-  EXPECT_FALSE(restored.FindParamPort(false, secondController)) << "a new one";
+  EXPECT_FALSE(restored.FindParamPort(false, secondController)) << "the controller was replaced by a new one";
 }
 
 TEST_F(ModularPluginTest, RestoresThePortsOfControllersThatTheStateNames) {
@@ -261,7 +261,7 @@ TEST_F(ModularPluginTest, RestoresThePortsOfControllersThatTheStateNames) {
   MainQueue::RunQueued();
   ASSERT_TRUE(controls.FindParamPort(false, sum));
   EXPECT_EQ(controls.FindParamPort(false, sum)->Name, u"3. Sum");
-  EXPECT_FALSE(controls.FindParamPort(false, sum - 1)) << "it had its name from the start";
+  EXPECT_FALSE(controls.FindParamPort(false, sum - 1)) << "the controller had its name from the start";
 
   TMemoryStream state;
   controls.SaveRestorePluginState(state, true);
@@ -270,7 +270,7 @@ TEST_F(ModularPluginTest, RestoresThePortsOfControllersThatTheStateNames) {
   TModularPlugin& restored = Add("Controls", 2, {.States = {ShareBytes(state.Take())}, .SavedIOs = &ports});
   MainQueue::RunQueued();
   ASSERT_TRUE(restored.FindParamPort(false, sum));
-  EXPECT_EQ(restored.FindParamPort(false, sum)->ID, 4711u) << "wires find it by that";
+  EXPECT_EQ(restored.FindParamPort(false, sum)->ID, 4711u) << "connections refer to this ID";
 
   const std::size_t portCount = restored.AllOutputs.size();
   restored.SetParamValue(0, 0, 0);
@@ -279,7 +279,7 @@ TEST_F(ModularPluginTest, RestoresThePortsOfControllersThatTheStateNames) {
   restored.SetParamValue(0, 0, 0.5f);
   restored.EnablePotentialIO(Potential(restored, false, sum), false, true);
   MainQueue::RunQueued();
-  EXPECT_EQ(restored.AllOutputs.size(), portCount) << "the user was quicker, and one port is enough";
+  EXPECT_EQ(restored.AllOutputs.size(), portCount) << "the user has already added the port";
 }
 
 TEST_F(ModularPluginTest, RestoresStateAndPorts) {
@@ -325,7 +325,7 @@ TEST_F(ModularPluginTest, AddsAndRemovesBuses) {
   gain.ReactivateIO(gain.AllOutputs[before].get());
   EXPECT_EQ(gain.AllOutputs.size(), before + 1);
   EXPECT_EQ(gain.GetStats().OutCount, 1);
-  EXPECT_EQ(gain.AllOutputs.back()->GetPortIndex(), before) << "the one behind moves up";
+  EXPECT_EQ(gain.AllOutputs.back()->GetPortIndex(), before) << "the next bus moves up";
   EXPECT_EQ(gain.AllOutputs.back()->Name, u"Output 1");
   EXPECT_FLOAT_EQ(Render(), 1);
 }
@@ -344,7 +344,7 @@ TEST_F(ModularPluginTest, FollowsTheBusesOfThePlugin) {
     MainQueue::RunQueued();
     EXPECT_EQ(gain.AllInputs.size(), count);
     EXPECT_EQ(gain.AllInputs[0]->ID, main);
-    EXPECT_FLOAT_EQ(Render(), 1) << "its connection is still there";
+    EXPECT_FLOAT_EQ(Render(), 1) << "the connection still exists";
   }
 }
 
@@ -359,7 +359,7 @@ TEST_F(ModularPluginTest, OffersNoDeletedPorts) {
   changeBuses([](TVanticPlugin& plugin) { plugin.ActivateNextBus(true); });
   gain.RefreshPotentialIOs();
   ASSERT_EQ(std::ranges::count_if(gain.PotentialInputs, isAudio), 2);
-  TModularPotentialIO offered = gain.PotentialInputs[1];  // in a menu that is open
+  TModularPotentialIO offered = gain.PotentialInputs[1];  // as in a menu that is still open
   changeBuses([](TVanticPlugin& plugin) { plugin.DeactivateBus(true); });
   gain.EnablePotentialIO(offered, true, false);
   gain.RefreshPotentialIOs();
@@ -379,7 +379,7 @@ TEST_F(ModularPluginTest, SilencesAPluginThatFails) {
     EXPECT_TRUE(faulty.Disabled());
     EXPECT_FALSE(faulty.GetProblem().empty());
     TModularPlugin& other = AddEffect("Gain");
-    EXPECT_FLOAT_EQ(Render(), 1) << "the rest plays on";
+    EXPECT_FLOAT_EQ(Render(), 1) << "the other modules still work";
     Graph.Map.RemoveModule(&other);
     Graph.Map.RemoveModule(&faulty);
   }
@@ -401,7 +401,7 @@ TEST_F(ModularPluginTest, SavesTheSettingsOfACrashedPlugin) {
       MainQueue::RunQueued();
     }
     EXPECT_EQ(*faulty.GetPluginStates().back() == *saved, !givesState);
-    EXPECT_EQ(Owner.Log.size(), givesState ? 1u : 2u) << "says what is lost";
+    EXPECT_EQ(Owner.Log.size(), givesState ? 1u : 2u) << "the log reports lost settings";
     Graph.Map.RemoveModule(&faulty);
   }
 }
@@ -487,7 +487,7 @@ TEST_F(ModularPluginTest, ListsPresetFilesAfterThePrograms) {
   EXPECT_EQ(gain.GetPresetCount(), 5);
   EXPECT_EQ(gain.GetPresetName(4), u"Loud");
   gain.RestoreCurrentPreset(3, u"Loud");
-  EXPECT_EQ(gain.GetCurrentPreset(), 4) << "another one was saved since";
+  EXPECT_EQ(gain.GetCurrentPreset(), 4) << "another preset was saved in the meantime";
   gain.SetCurrentPreset(3);
   EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
   ReplaceFile(folder + u"Gain/Loud.ovs", std::vector<std::byte>(40));
@@ -499,17 +499,17 @@ TEST_F(ModularPluginTest, ListsPresetFilesAfterThePrograms) {
   EXPECT_EQ(gain.GetPresetName(7), u"");
   gain.SetCurrentPreset(3);
   gain.LoadPreset(folder + u"Tone/Other.ovs");
-  EXPECT_EQ(gain.GetCurrentPreset(), -1) << "that one is not in the list";
+  EXPECT_EQ(gain.GetCurrentPreset(), -1) << "the file is not in the list";
 
   gain.SetCurrentPreset(3);
   std::filesystem::copy(DiskName(folder + u"Gain/Calm.ovs"), DiskName(folder + u"Gain/Bright.ovs"));
   std::vector<String> programs, files;
   gain.GetPresetLists(programs, files);
-  EXPECT_EQ(gain.GetPresetName(gain.GetCurrentPreset()), u"Calm") << "wherever it stands";
+  EXPECT_EQ(gain.GetPresetName(gain.GetCurrentPreset()), u"Calm") << "found at its new index";
   std::filesystem::remove(DiskName(folder + u"Gain/Calm.ovs"));
   gain.GetPresetLists(programs, files);
   EXPECT_EQ(gain.GetCurrentPreset(), -1);
-  EXPECT_EQ(gain.PresetForProject(), (std::pair{4, String(u"Calm")})) << "it may be there on another machine";
+  EXPECT_EQ(gain.PresetForProject(), (std::pair{4, String(u"Calm")})) << "the file may exist on another computer";
   gain.SetCurrentPreset(0);
   EXPECT_EQ(gain.PresetForProject(), (std::pair{0, String()}));
   Graph.Map.PathManager = nullptr;
@@ -542,13 +542,13 @@ TEST_F(ModularPluginTest, ConvertsMusicalTime) {
   gain.SetTempo(120);
   TAudioPluginHostIf& host = gain.Plugin()->Host();
   gain.SetTimeSignature(0, 0, 0);
-  EXPECT_EQ(gain.ChannelSample.TicksPerBar, 96) << "a bar has a length also before the host has told a usable one";
+  EXPECT_EQ(gain.ChannelSample.TicksPerBar, 96) << "the default, because the host's value is not usable";
   gain.SetTimeSignature(16, 4, 96);
   EXPECT_EQ(host.ConvertTime(true, 960), 22051);
   EXPECT_EQ(host.ConvertTime(false, 22051), 960);
   EXPECT_EQ(host.ConvertTime(false, 1000), 44);
   gain.SetTimeSignature(16, 0, 96);
-  EXPECT_EQ(host.ConvertTime(true, 960), 22051) << "refused";
+  EXPECT_EQ(host.ConvertTime(true, 960), 22051) << "invalid values are ignored";
   EXPECT_EQ(gain.ChannelSample.TicksPerBar, 384);
   EXPECT_EQ(gain.ChannelSample.SamplesPerTick, 229.6875f);
 }
@@ -579,7 +579,7 @@ TEST_F(ModularPluginTest, PassesItsSampleToThePlugin) {
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   tone.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
   tone.SetActive(true);
-  EXPECT_TRUE(isLevel()) << "a plug-in that comes later gets it, too";
+  EXPECT_TRUE(isLevel()) << "a plug-in that is loaded later gets the sample, too";
   EXPECT_TRUE(tone.ChannelSample.RemoveSample());
   EXPECT_FALSE(isLevel());
 
@@ -602,7 +602,7 @@ TEST_F(ModularPluginTest, OffersAMenuForParameters) {
   EXPECT_TRUE(host.GetParamMenu(0, 2, line));
   EXPECT_EQ(line.Text, u"Host 0.0");
   host.ParamMenuCommand(0, 0);
-  EXPECT_NE(gain.FindParamPort(true, 0), nullptr) << "the user said no";
+  EXPECT_NE(gain.FindParamPort(true, 0), nullptr) << "the user answered no";
   Owner.Button = 6;
   host.ParamMenuCommand(0, 0);
   EXPECT_EQ(gain.FindParamPort(true, 0), nullptr);
@@ -681,7 +681,7 @@ TEST_F(ModularPluginTest, PlaysNotesWithoutAllocating) {
   keys.AddIO(std::make_unique<TModularOutput>(&keys, u"Notes", PortType::Event, 16));
   TModularPlugin& player = Add("Tone", 3);
   TModularPlugin& tone = Add("Tone", 3);
-  player.SetParamValue(2, 0, 1);  // it repeats its notes
+  player.SetParamValue(2, 0, 1);  // repeats its notes at its output
   keys.Out().ConnectTo(player.VoiceInput());
   player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
@@ -714,7 +714,7 @@ TEST_F(ModularPluginTest, KeepsReleasingNotesOfRemovedModules) {
   });
   for (int i = 0; i < 50; ++i) {
     TModularPlugin& player = Add("Tone", 3);
-    player.SetParamValue(2, 0, 1);  // it repeats its notes
+    player.SetParamValue(2, 0, 1);  // repeats its notes at its output
     player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
     player.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
     audio.Await(2);
@@ -725,7 +725,7 @@ TEST_F(ModularPluginTest, KeepsReleasingNotesOfRemovedModules) {
 TEST_F(ModularPluginTest, EndsNotesSentByACrashedModule) {
   TModularPlugin& player = Add("Tone", 3);
   TModularPlugin& tone = Add("Tone", 3);
-  player.SetParamValue(2, 0, 1);  // it repeats its notes
+  player.SetParamValue(2, 0, 1);  // repeats its notes at its output
   player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   player.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});

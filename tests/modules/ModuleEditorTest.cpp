@@ -6,7 +6,7 @@
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"
 
-// A module's editor in a window of its own.
+// The editor of a module in a window of its own.
 
 namespace meshlo {
 namespace {
@@ -38,9 +38,9 @@ TEST_F(ModuleEditor, ReopensWhereItWasClosed) {
   EXPECT_FALSE(module_->FormCallback().IsOpen());
   module_->ShowEditor(EditorMode::Toggle);
   EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{200, 100, 500, 300}));
-  EXPECT_EQ(FakeWindow::Last->Sheet, 0) << "the project's page comes once";
+  EXPECT_EQ(FakeWindow::Last->Sheet, 0) << "the page from the project is used only once";
 
-  // Hidden only, by the user or with the others.
+  // The window can also be hidden without closing the editor, by the user or together with other windows.
   FakeWindow* const window = FakeWindow::Last;
   module_->FormCallback().RememberEditorPosition();
   EXPECT_FALSE(module_->FormCallback().IsOpen());
@@ -77,7 +77,8 @@ TEST_F(ModuleEditor, MovesIntoTheVisibleArea) {
   module_->FormCallback().FitEditorToArea(packed(0, 20), packed(1000, 600));
   EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{700, 20, 1000, 220}));
   module_->FormCallback().FitEditorToArea(packed(0, 0), packed(250, 600));
-  EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{0, 20, 250, 220})) << "cut: it is wider than the area";
+  EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{0, 20, 250, 220}))
+      << "cut, because the window is wider than the area";
 }
 
 TEST_F(ModuleEditor, ForwardsKeysWithoutAWindow) {
@@ -105,7 +106,7 @@ TEST_F(ModuleEditor, WrapsAroundThePresets) {
   EXPECT_EQ(module_->GetCurrentPreset(), 3);
   module_->RestoreCurrentPreset(2, u"Hall");
   module_->RestoreCurrentPreset(7, {});
-  EXPECT_EQ(module_->GetCurrentPreset(), 3) << "those are others now";
+  EXPECT_EQ(module_->GetCurrentPreset(), 3) << "neither preset exists";
 }
 
 }  // namespace

@@ -9,7 +9,7 @@
 #include "support/Paths.h"
 #include "support/RecordingHost.h"
 
-// Both sides that a native plug-in's owner shows it, recording what arrives.
+// Fakes for both interfaces that a native plug-in's host object calls. They record the calls.
 
 namespace meshlo::test {
 
@@ -28,14 +28,14 @@ struct RecordingOwner : TAudioPluginHostIf {
   int EditorResizes = 0;
   int VoiceUpdates = 0;
   int VoiceReleases = 0;
-  bool Listens = true;  // somebody hears the voice outputs
+  bool HasListeners = true;  // the voice outputs have listeners
 
   void ParamChanged(int index, float value) override { Params.emplace_back(index, value); }
   void OutputParamValue(int index, std::int32_t value) override { Outputs.emplace_back(index, value); }
   void OutputMidiMessage(std::uint32_t message) override { Midi.push_back(message); }
   bool OutputVoiceStart(const TOutputVoiceStart& voice) override {
     VoiceStarts.push_back(voice);
-    return Listens;
+    return HasListeners;
   }
   void OutputVoiceUpdate(int, std::int64_t, std::uint8_t, std::uint8_t, bool, float) override { ++VoiceUpdates; }
   void OutputVoiceRelease(int, std::int64_t, std::uint8_t, float) override { ++VoiceReleases; }
@@ -61,7 +61,7 @@ struct RecordingModule : TOVPluginHostIf {
   bool RawMidi = false;
   String InfoText;
   std::vector<std::string> Messages;
-  String PortName;  // empty: the module does not know
+  String PortName;  // if empty, the module does not know its ports' names
 
   TRealHost RealHost() override { return {Real, 5}; }
   std::int64_t RequestForModule(std::int64_t request, std::int64_t index, std::int64_t value) override {
@@ -90,9 +90,9 @@ struct RecordingModule : TOVPluginHostIf {
   std::int64_t GetPathManager() override { return 0; }
   void SetPluginOption(bool flag) override { Note(67, flag); }
 
-  TVanticPlug* Hosted = nullptr;  // the answer for a record without a file
+  TVanticPlug* Hosted = nullptr;  // returned for a record without a file
   TVanticPlugHost* HostOfHosted = nullptr;
-  std::vector<std::string> Requests;  // that were passed on: the number, then the arguments
+  std::vector<std::string> Requests;  // forwarded requests: the number, then the arguments
 
  private:
   static std::string TextOf(StringView text) { return ToUtf8(text); }
@@ -106,7 +106,7 @@ struct RecordingModule : TOVPluginHostIf {
   }
 };
 
-/// One of the native test plug-ins, hosted and switched on.
+/// Hosts one of the native test plug-ins and switches it on.
 struct HostedPlugin {
   static constexpr int Frames = 64;
 
@@ -129,7 +129,7 @@ struct HostedPlugin {
     if (Plugin->Valid) Plugin->SetActive(true);
   }
 
-  /// A plug-in of another format, inside the wrapper.
+  /// Hosts a plug-in of another format inside the wrapper.
   HostedPlugin(std::int32_t kind, const String& path)
       : Plugin(TVanticPlugin::CreateVanticPlugin(&Host, MakePluginRecord(kind, u"Plug-in", path),
                                                  THostSettings{.BlockSize = Frames}, Module)) {

@@ -37,7 +37,7 @@ TEST_F(RenameDialog, ReturnsNameAndColourToThePlugin) {
         dialog.SetModalResult(mrOk);
       },
       [&] { EXPECT_EQ(ask(&colour), -1); });
-  EXPECT_EQ(std::string(name).size(), 254u) << "whole characters, and no more than there is room for";
+  EXPECT_EQ(std::string(name).size(), 254u) << "as many whole characters as fit";
   EXPECT_EQ(colour, 0x112233u);
 
   colour = UINT32_MAX;
@@ -46,5 +46,5 @@ TEST_F(RenameDialog, ReturnsNameAndColourToThePlugin) {
                        [&] { EXPECT_EQ(ask(none), 0); });
   }
   EXPECT_EQ(colour, UINT32_MAX);
-  std::thread([&] { EXPECT_EQ(ask(&colour), 0) << "windows have their thread"; }).join();
+  std::thread([&] { EXPECT_EQ(ask(&colour), 0) << "only on the main thread"; }).join();
 }

@@ -19,13 +19,13 @@ using ::testing::ElementsAre;
 using ::testing::Pair;
 using ParamMenu = testing::ToolkitTest;
 
-/// A plug-in inside the test, for calls in both directions.
+/// A plug-in inside the test program, for calls in both directions.
 class ProbePlug final : public TestPlug {
  public:
   std::vector<std::string> Calls;
   std::vector<std::int64_t> HostVoices;
   TVoiceParams* Voice = nullptr;
-  std::int64_t Answer32 = 0;  // to the question for the buses that are on at first
+  std::int64_t Answer32 = 0;  // the answer to PlugMessage::DefaultActive
   bool WideScale = true;
 
   ProbePlug(std::uint32_t flags, std::int32_t voiceOutputs = 0) : TestPlug(nullptr, 0, "Probe", flags, params_) {
@@ -221,7 +221,7 @@ TEST(VanticPlugin, HoldsReleasedNotesWhileAPedalIsDown) {
   plugin.SetSustain(0, false);
   EXPECT_THAT(probe.TakeCalls(), ElementsAre());
   plugin.FlushVoices();
-  EXPECT_THAT(probe.TakeCalls(), ElementsAre("release 2"));  // the first one knows already
+  EXPECT_THAT(probe.TakeCalls(), ElementsAre("release 2"));  // the first voice was released before
 
   play(62);
   plugin.SetSostenuto(0, true);
@@ -247,9 +247,9 @@ TEST(VanticPlugin, EndsOutputVoicesWithoutListeners) {
   TVoiceParams levels{};
   levels.Final.Pitch = 140;  // key 61.4
   TVanticPlugHost& host = plugin.HostObject();
-  hosted.Host.Listens = false;
+  hosted.Host.HasListeners = false;
   EXPECT_EQ(host.CreateOutputVoice(&levels, 0, 7), -1);
-  hosted.Host.Listens = true;
+  hosted.Host.HasListeners = true;
   const std::int64_t voice = host.CreateOutputVoice(&levels, 0, 8);
   ASSERT_NE(voice, -1);
   const TOutputVoiceStart& start = hosted.Host.VoiceStarts.back();
@@ -269,7 +269,7 @@ TEST(VanticPlugin, EndsOutputVoicesWithoutListeners) {
   plugin.FinishBlock();
   EXPECT_THAT(probe.TakeCalls(), ElementsAre("kill output 8"));
   EXPECT_EQ(hosted.Host.VoiceReleases, 1);
-  host.ReleaseOutputVoice(voice);  // too late: nothing
+  host.ReleaseOutputVoice(voice);  // too late, so nothing happens
   EXPECT_EQ(hosted.Host.VoiceReleases, 1);
 }
 
@@ -335,7 +335,7 @@ TEST(VanticPlugin, HandlesTheRequestsOfItsPlugin) {
   hosted.Module.Real.Position = 4711;
   EXPECT_EQ(host.HostCall29(), 4711);
   EXPECT_EQ(host.HostCall33(0), nullptr);                // no block is running
-  EXPECT_EQ(ask(HostRequest::PluginMessage, 0, 16), 0);  // a bad address harms nobody
+  EXPECT_EQ(ask(HostRequest::PluginMessage, 0, 16), 0);  // a bad address does no harm
   EXPECT_TRUE(hosted.Host.Failures.empty());
 }
 

@@ -21,7 +21,7 @@
 #include "vst/Vst3Objects.h"
 #include "vst/VstPlugin.h"
 
-// Plug-ins of foreign formats as a module hosts them: inside the wrapper, which is a library of its own.
+// Plug-ins of other formats as a module hosts them: inside the wrapper, which is a separate library.
 
 namespace meshlo {
 namespace {
@@ -70,7 +70,7 @@ class WrappedVst3 : public Wrapper {
     Wrapper::TearDown();
   }
 
-  /// A module that opens what a project has of it.
+  /// Adds a module with the states that a project has saved for the plug-in.
   TModularPlugin& Open(const TVanticPlugin& plugin, std::vector<TSharedBytes> states) {
     return *AddHostedModule(graph_.Map, owner_, {.Info = plugin.Record, .States = std::move(states)});
   }
@@ -92,13 +92,14 @@ TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
   EXPECT_TRUE(plugin->IsWrapper());
   EXPECT_EQ(plugin->Name, u"Vantic Wrapper");
   EXPECT_EQ(plugin->DisplayName, u"Probe");
-  EXPECT_EQ(module_.InfoText, u"Vst2Probe");  // under which its presets lie, also for a reopened project
+  // The folder of its presets has this name, also when a project is reopened.
+  EXPECT_EQ(module_.InfoText, u"Vst2Probe");
   EXPECT_EQ(plugin->ParamCount, 3);
   EXPECT_EQ(plugin->GetParamName(1), u"Param 1");
   plugin->SetParamValue(0, 0.5f, false, false);
   EXPECT_NEAR(plugin->GetParamValue(0), 0.5f, 1e-6f);
   EXPECT_EQ(plugin->GetParamDisplayFor(0, plugin->GetParamValue(0)), u"high");
-  EXPECT_EQ(plugin->GetParamDisplayFor(0, 0.25f), u"25%");  // VST 2 plug-ins tell the text of their own value only
+  EXPECT_EQ(plugin->GetParamDisplayFor(0, 0.25f), u"25%");  // VST 2 only has texts for current values
   probe_->Host(probe_->Effect, vst2::audioMasterAutomate, 0, 0, nullptr, 0.5f);
   EXPECT_THAT(host_.Params, testing::ElementsAre(testing::Pair(0, 0.5f)));
 
@@ -139,10 +140,10 @@ TEST_F(Wrapper, ReportsTheSongPosition) {
   plugin->SetSampleRate(88200);
   plugin->Process(inputs, outputs, 441);
   ask();
-  EXPECT_EQ(time.samplePos, day * 88200) << "at the same place in the song";
+  EXPECT_EQ(time.samplePos, day * 88200) << "the position in the song is the same";
 }
 
-/// Of a multiple of 8 frames, and equal ones where that goes.
+/// Each piece is a multiple of 8 frames. All pieces have the same length if possible.
 TEST_F(Wrapper, SplitsLongBlocks) {
   const auto plugin = Host(0);
   plugin->SetActive(true);
@@ -150,13 +151,13 @@ TEST_F(Wrapper, SplitsLongBlocks) {
   for (const auto& [block, piece] : {std::pair{12000, 4000}, {10000, 2000}, {8 * 1031, 2752}, {4096, 4096}}) {
     plugin->SetBlockSize(block);
     probe_->LongestBlock = 0;
-    std::vector<float> source(2 * static_cast<std::size_t>(block), 0.5f), heard(source.size());
+    std::vector<float> source(2 * static_cast<std::size_t>(block), 0.5f), rendered(source.size());
     float* inputs[] = {source.data()};
-    float* outputs[] = {heard.data(), nullptr, nullptr, nullptr, nullptr};
+    float* outputs[] = {rendered.data(), nullptr, nullptr, nullptr, nullptr};
     plugin->Process(inputs, outputs, block);
     EXPECT_THAT(probe_->Calls, testing::Contains("11 0 " + std::to_string(piece)));
     EXPECT_EQ(probe_->LongestBlock, piece);
-    EXPECT_EQ(heard, source);
+    EXPECT_EQ(rendered, source);
   }
 }
 
@@ -183,7 +184,7 @@ TEST_F(Wrapper, ConvertsPitchToPitchBend) {
 
 TEST_F(Wrapper, LoadsThePluginNamedInAState) {
   TPluginRecord record = MakePluginRecord(0, u"Probe", probePath_);
-  record.SubPluginId = 0x41424344;  // one of a shell
+  record.SubPluginId = 0x41424344;  // a plug-in inside a shell
   record.Flags = PluginRecordFlag::SubPlugin;
   const auto plugin = TVanticPlugin::CreateVanticPlugin(&host_, record, THostSettings(), module_);
   ASSERT_TRUE(plugin);
@@ -192,7 +193,7 @@ TEST_F(Wrapper, LoadsThePluginNamedInAState) {
   probe_->IdFromEntry = 0;
 
   TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);
-  reloaded.SetProcessMode(0x10);  // to a file
+  reloaded.SetProcessMode(0x10);  // renders to a file
   state.SetPosition(0);
   reloaded.SaveRestoreState(state, false);
   EXPECT_EQ(probe_->IdFromEntry, 0x41424344);
@@ -230,7 +231,7 @@ TEST_F(Wrapper, CatchesCrashesAfterAnotherWrapperWasUnloaded) {
   TMemoryStream state;
   effect->SaveRestoreState(state, true);
   probe_->CrashInChunk = false;
-  // The wrapper dealt with it: its plug-in lives on, and no lock was left behind.
+  // The wrapper has handled the crash: the plug-in still works, and no lock is left behind.
   EXPECT_TRUE(host_.Failures.empty());
   EXPECT_GT(state.Size(), 0);
   std::thread([&] {
@@ -288,12 +289,12 @@ TEST_F(Wrapper, ToleratesBufferOverruns) {
   plugin->SetBlockSize(61);
   plugin->SetActive(true);
   plugin->SetParamValue(0, 1, false, false);
-  std::vector<float> source(2 * 61, 0.5f), heard(2 * 61);
+  std::vector<float> source(2 * 61, 0.5f), rendered(2 * 61);
   float* inputs[] = {source.data()};
-  float* outputs[] = {heard.data(), nullptr, nullptr, nullptr, nullptr};
+  float* outputs[] = {rendered.data(), nullptr, nullptr, nullptr, nullptr};
   for (int block = 0; block < 2; ++block) {
     plugin->Process(inputs, outputs, 61);
-    EXPECT_EQ(heard, source);
+    EXPECT_EQ(rendered, source);
   }
 }
 
@@ -301,11 +302,11 @@ TEST_F(Wrapper, PassesTheMainInputToInstruments) {
   const auto plugin = Host(4);
   plugin->SetActive(true);
   plugin->SetParamValue(0, 1, false, false);
-  std::vector<float> source(2 * 64, 0.5f), heard(2 * 64);
+  std::vector<float> source(2 * 64, 0.5f), rendered(2 * 64);
   float* inputs[] = {source.data()};
-  float* outputs[] = {heard.data(), nullptr, nullptr, nullptr, nullptr};
+  float* outputs[] = {rendered.data(), nullptr, nullptr, nullptr, nullptr};
   plugin->Process(inputs, outputs, 64);
-  EXPECT_EQ(heard, source);
+  EXPECT_EQ(rendered, source);
 }
 
 TEST_F(WrappedVst3, LoadsAnEffectAfterAnInstrumentWasUnloaded) {
@@ -367,7 +368,7 @@ TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
   const float values[] = {0.75f, 0, 0};
   WriteWrapperStateData(replaced, MakePluginRecord(0, u"Probe", probePath_), false, false, u"Vendor", {}, values,
                         probe_->Effect->uniqueID + 1);
-  unknown.Put(std::int32_t{12});  // a version to come
+  unknown.Put(std::int32_t{12});  // a future version
   for (TMemoryStream* state : {&lost, &replaced, &unknown}) {
     TVanticPlugin reloaded(&host_, known->Record, THostSettings(), module_);
     state->SetPosition(0);
@@ -380,7 +381,7 @@ TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
 
     state->SetPosition(0);
     known->SaveRestoreState(*state, false);
-    EXPECT_EQ(known->GetParamName(1), u"Param 1");  // it stays
+    EXPECT_EQ(known->GetParamName(1), u"Param 1");  // the plug-in stays loaded
     EXPECT_EQ(known->GetParamValue(0), 0);
   }
 }
@@ -531,7 +532,7 @@ TEST_F(WrappedVst3, ShowsPluginMenusAndRunsTheChosenItem) {
   EXPECT_THAT(target->Chosen, testing::ElementsAre(9));
   EXPECT_THAT(host_.MenuCommands, testing::ElementsAre(testing::Pair(0, 1)));
   plugin_.reset();
-  EXPECT_EQ(target->addRef(), 2u);  // the test's own and this one
+  EXPECT_EQ(target->addRef(), 2u);  // one reference from the test, and the one that was just added
   target->release();
 }
 
@@ -552,7 +553,8 @@ TEST_F(Wrapper, SavesTheLastKnownStateOfACrashedPlugin) {
     state.Clear();
     plugin->SaveRestoreState(state, true);
 
-    TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);  // nobody says which plug-in it is
+    // The record does not tell which plug-in is inside. Only the state does.
+    TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);
     state.SetPosition(0);
     reloaded.SaveRestoreState(state, false);
     EXPECT_EQ(reloaded.GetParamName(1), u"Param 1");
@@ -565,12 +567,12 @@ TEST_F(WrappedVst3, InterruptsAudioOnlyForSlowChanges) {
   std::vector<float> buffer(2 * 64);
   std::vector<float*> buses(16, buffer.data());
   const auto jumps = [&] { return plugin_->Process(buses.data(), buses.data(), 64); };
-  EXPECT_FALSE(jumps()) << "the first block starts whole";
+  EXPECT_FALSE(jumps()) << "the first block does not fade in";
   plugin_->ActivateNextBus(true);
-  EXPECT_TRUE(jumps()) << "its side chain";
+  EXPECT_TRUE(jumps()) << "the side chain was switched on";
   EXPECT_FALSE(jumps());
   plugin_->ActivateNextBus(true);
-  EXPECT_FALSE(jumps()) << "it has no such bus";
+  EXPECT_FALSE(jumps()) << "the plug-in has no such bus";
   plugin_->SetCurrentProgram(1);
   EXPECT_TRUE(jumps());
   plugin_->Reset();
@@ -598,7 +600,7 @@ TEST_F(WrappedVst3, RestoresASoundWithoutSelectingItsProgram) {
   EXPECT_EQ(reloaded.GetParamValue(0), 0.75f);
 }
 
-/// Of a parameter that the plug-in leaves out of its state.
+/// For a parameter that the plug-in does not save in its state.
 TEST_F(WrappedVst3, RestoresSettingsButNotControllerPositions) {
   constexpr int bend = 2;
   const struct {
@@ -679,14 +681,14 @@ TEST_F(WrappedVst3, KeepsRefusedAndNewerSettings) {
   vst3Probe_->RefusedLevel = 0.75;
   TModularPlugin& without = Open(*plugin_, project);
   EXPECT_FALSE(owner_.Messages.empty());
-  EXPECT_EQ(Save(without), project) << "nothing was made yet, and nothing copied";
+  EXPECT_EQ(Save(without), project) << "no new settings exist yet";
   edit(without, 0.25f);
   project = Save(without);
   EXPECT_EQ(project.size(), 2u);
   owner_.Messages.clear();
   TModularPlugin& still = Open(*plugin_, project);
   EXPECT_EQ(still.GetParamValue(0), 0.25f);
-  EXPECT_THAT(owner_.Messages, testing::IsEmpty()) << "said once";
+  EXPECT_THAT(owner_.Messages, testing::IsEmpty()) << "reported only once";
   EXPECT_EQ(Save(still).size(), 2u);
 
   vst3Probe_->RefusedLevel = -1;
@@ -728,7 +730,7 @@ TEST_F(WrappedVst3, SavesAndSelectsNoPresetWhileStateCallsFail) {
   vst3Probe_->SetState = Vst3Probe::Refusal;
   module.LoadPreset(good);
   EXPECT_EQ(module.GetCurrentPreset(), 1);
-  EXPECT_EQ(owner_.Messages.size(), 1u) << "said once";
+  EXPECT_EQ(owner_.Messages.size(), 1u) << "reported only once";
   vst3Probe_->GetState = Vst3Probe::Refusal;
   module.SavePreset(folder.File(u"Lost.ovs"));
 
@@ -769,7 +771,7 @@ TEST_F(Wrapper, HostsPluginsOfFormatsListedByTheHost) {
   EXPECT_EQ(countPlugins(), 0);
   FreeLibrary(library);
 
-  // A crash that its caller can do nothing about silences the module all the same.
+  // A crash silences the module even if it happens in a call that cannot report errors.
   plugin = TVanticPlugin::CreateVanticPlugin(
       &host_, MakePluginRecord(PluginKind::AudioUnitEffect, u"Level", u"/plugins/level"), THostSettings(), module_);
   plugin->SetActive(true);
