@@ -10,7 +10,7 @@
 
 namespace meshlo {
 
-/// Carries samples and events from an output to an input. The graph owns it.
+/// Carries samples and events from an output to an input. Owned by the graph.
 class TModularConnection {
  public:
   TModularInput* const Input;

@@ -48,7 +48,7 @@ struct MidiEvent {
 struct TModularEvent {
   ModularEventKind Kind = ModularEventKind::None;
   union {
-    VoiceEvent Voice{};  // the three voice kinds
+    VoiceEvent Voice{};  // for the three voice kinds
     ParamEvent Param;
     MidiEvent Midi;
   };

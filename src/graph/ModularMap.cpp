@@ -252,7 +252,7 @@ void TModularMap::RestoreConnection(const TModularConnectionInfo& info, bool che
   auto [input, output] = info.HasType ? FindPortsByIDAndType(info.InputID, info.OutputID, info.Type)
                                       : FindPortsByID(info.InputID, info.OutputID);
   if (input && output && input->IOType != output->IOType) {
-    // Old states repeat identifiers on ports of different types.
+    // In old states, ports of different types may have the same ID.
     const std::array types{input->IOType, output->IOType};
     for (const PortType type : types) {
       std::tie(input, output) = FindPortsByIDAndType(info.InputID, info.OutputID, type);

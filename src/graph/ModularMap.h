@@ -69,9 +69,9 @@ class TModularMap {
   TModularMap(const TModularMap&) = delete;
   TModularMap& operator=(const TModularMap&) = delete;
 
-  /// Sets the maximum number of frames per block and rounds it up in two ways. BlockSize() is the length of the ports'
-  /// buffers, a multiple of 32. LongestBlock() is the limit for Process and what plug-ins are told, a multiple of 8
-  /// because some plug-ins need that. Some plug-ins always compute LongestBlock() frames.
+  /// Sets the maximum number of frames per block, and rounds it up. BlockSize() is the length of the ports' buffers, a
+  /// multiple of 32. LongestBlock() is the maximum for Process and for plug-ins. It is a multiple of 8 because some
+  /// plug-ins need that, and others always compute the maximum.
   void SetBlockSize(std::uint32_t frames);
   std::uint32_t BlockSize() const { return blockSize_; }
   std::uint32_t LongestBlock() const { return longestBlock_; }
@@ -147,7 +147,7 @@ class TModularMap {
   /// Updates order and latencies if the structure has changed, and returns whether it had. Each block begins with this.
   bool UpdateLatencies();
 
-  /// Frames from the host's inputs to its outputs, as last computed.
+  /// The latency between the host's inputs and outputs in frames, as last computed.
   std::int32_t OutputLatency() const { return ToNode->TotalLatency; }
 
  private:
@@ -180,11 +180,11 @@ class TModularMap {
     }
   };
   struct MapLayer {
-    std::int32_t First = 0;  // index in order_
+    std::int32_t First = 0;  // index of the first module in order_
     std::int32_t ModuleCount = 0;
     std::int32_t ThreadedCount = 0;
     bool WorthWorkers = false;
-    TModularOutput* FreedOutputs = nullptr;  // linked list: their buffers are free after this layer
+    TModularOutput* FreedOutputs = nullptr;  // linked list of outputs whose buffers are free after this layer
   };
   /// A connection that was removed while it was audible. It fades out during the next block.
   struct FadingConnection {
@@ -192,7 +192,7 @@ class TModularMap {
     std::int32_t Delay;
     float Gain;
     std::array<float, 2> LastFrame;  // the last frame that was read from the output
-    // nullptr if the output was deleted or its module now runs too late. LastFrame fades out instead.
+    // nullptr if the output was deleted, or no longer runs before the input. LastFrame then fades out instead.
     const TModularOutput* Source = nullptr;
   };
   /// Working data for one module while the order is computed.

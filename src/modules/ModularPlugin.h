@@ -89,7 +89,7 @@ class TModularPlugin final : public TModularModule {
   /// Completes loading. Called by Load, or later if the plug-in loads in the background.
   void FinishLoad();
   void Unload();
-  /// Replaces Load for a plug-in that is missing. Creates the ports that the plug-in had. The module stays silent.
+  /// Call this instead of Load if the plug-in is missing. Creates the ports that it had. The module stays silent.
   void LoadPlaceholder(StringView name, const TIOIDList& ports);
   bool Loaded() const { return loaded_; }
   bool Loading() const { return loading_; }

@@ -159,7 +159,7 @@ bool TModularPluginFormCallback::ForwardMouseWheel(int x, int y, int delta, std:
   return module_.plugin_->ForwardMouseWheel(x, y, delta, shift);
 }
 
-// --- What the window asks
+// --- TPluginFormCallbackIntf
 
 void TModularPluginFormCallback::FormHide() {
   isOpen_ = false;

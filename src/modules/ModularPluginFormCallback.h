@@ -38,7 +38,8 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   void RememberEditorPosition();
   std::pair<int, int> GetEditorPosition() const;
   void SetEditorPosition(int left, int top) { position_ = {left, top}; }
-  /// Returns the page that the window shows or, while there is no window, the page that it will open with.
+  /// Returns the page that the window shows or, while there is no window, the page that it will open with. 0 is the
+  /// plug-in's editor.
   int GetEditorSheet() const { return window_ ? window_->GetActiveSheet() : std::max(sheet_, 0); }
   void SetEditorSheet(int sheet);
   std::pair<int, int> GetEditorSize();

@@ -63,9 +63,9 @@ class TPluginFormCallbackIntf {
   virtual void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) = 0;
   virtual void SetEditorBounds(int x, int y, int width, int height) = 0;
   /// Passes on a key or wheel message, for editors that are built from this framework's controls. message.Result tells
-  /// whether the editor used it.
+  /// whether the editor used the message.
   virtual void ForwardWindowMessage(TMessage& message) = 0;
-  /// Passes a key to the plug-in and to the host. Returns whether one of them used it.
+  /// Offers a key to the plug-in and to the host. Returns whether one of them used it.
   virtual bool KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) = 0;
   virtual void ShowHint(StringView text, bool direct) = 0;
   /// Asks the host to bring the editor of the graph to the front.

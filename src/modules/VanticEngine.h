@@ -91,7 +91,8 @@ class TVanticEngine final : public TVanticPlugHost {
   void ResumeProcessing() override;
 
  private:
-  /// Passes the owner to our side of a call and runs it. Returns a default value if it fails or the owner was deleted.
+  /// Runs our side of a call with the owner as argument. Returns a default value if that fails or the owner was
+  /// deleted.
   template <class Function>
   std::invoke_result_t<Function&, TVanticPlugin&> Serve(Function&& function) {
     using Result = std::invoke_result_t<Function&, TVanticPlugin&>;
