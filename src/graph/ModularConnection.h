@@ -35,7 +35,7 @@ class TModularConnection {
   /// Returns whether the next block can use the output's samples unchanged, without a fade. Only for connections whose
   /// delay_ is 0.
   bool IsPlain() const { return Gain == 1 && lastGain_ == 1 && lastDelay_ == 0 && !Muted; }
-  /// Returns the gain for the next block. A gain that the user changes or mutes becomes a ramp, because steps would
+  /// Returns the gain for the next block. Changes by the user, muting included, become a ramp, because steps would
   /// crackle.
   GainRamp NextGain(std::uint32_t frames) {
     const float gain = Muted ? 0 : +Gain;
@@ -47,7 +47,7 @@ class TModularConnection {
   /// Returns whether the connection was audible at the end of the last block.
   bool WasAudible() const { return std::abs(lastGain_) > 0; }
 
-  /// Makes the next block treat the connection as new: at full gain, without audio from before.
+  /// Makes the next block treat the connection as new: it starts without a fade, and without audio from before.
   void Restart() {
     lastGain_ = NoGain;
     missingHistory_ = delay_;
@@ -62,12 +62,12 @@ class TModularConnection {
 
   // In the last block. Declared first to fill the padding after Muted: blocks run faster with small connections.
   bool wasMuted_ = false;
-  // At the end of the last block. With NoGain the connection starts at full gain, with 0 it fades in.
+  // At the end of the last block. With NoGain the connection starts without a fade, with 0 it fades in.
   float lastGain_ = NoGain;
   std::int32_t lastDelay_ = 0;
   // In frames.
   std::int32_t delay_ = 0;
-  std::int32_t missingHistory_ = 0;  // to wait until the output's history reaches back as far as delay_
+  std::int32_t missingHistory_ = 0;  // still missing in the output's history to cover delay_
 };
 
 }  // namespace meshlo

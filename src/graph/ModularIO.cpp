@@ -102,9 +102,9 @@ void TModularIO::SetBufferLength(std::uint32_t frames) {
   bufferLength_ = frames;
 }
 
-bool TModularIO::CanConnect(const TModularIO* other, bool checkCycle, bool askOther) const {
+bool TModularIO::CanConnect(const TModularIO* other, bool checkCycle, bool checkOther) const {
   return Enabled && other->IsInput != IsInput && other->Module != Module &&
-         (!askOther || other->CanConnect(this, false, false)) && other->IOType == IOType &&
+         (!checkOther || other->CanConnect(this, false, false)) && other->IOType == IOType &&
          (!checkCycle || !IsReachableFrom(other->Module));
 }
 

@@ -56,9 +56,9 @@ class TModularIO {
   TModularIO(const TModularIO&) = delete;
   TModularIO& operator=(const TModularIO&) = delete;
 
-  /// Interleaved stereo frames. Ports of every type have them. Unless their module has FixedBuffers, ports share
-  /// memory: the samples are valid only while the module runs, and other modules may read the buffer of an input, too,
-  /// unless the module sets ChangesInputs.
+  /// Interleaved stereo frames. Ports of every type have a buffer. Unless their module has FixedBuffers, ports share
+  /// memory: the samples are valid only while the module runs, and other modules may read the same buffer. A module
+  /// that overwrites its input buffers must therefore set ChangesInputs.
   float* Buffer() { return samples_; }
   const float* Buffer() const { return samples_; }
   std::uint32_t BufferLength() const { return bufferLength_; }
@@ -87,7 +87,7 @@ class TModularIO {
   /// Grows the buffer if necessary. A new buffer is silent, and memory never shrinks. Once the port belongs to a
   /// module, the caller must hold the graph lock.
   void SetBufferLength(std::uint32_t frames);
-  bool CanConnect(const TModularIO* other, bool checkCycle, bool askOther) const;
+  bool CanConnect(const TModularIO* other, bool checkCycle, bool checkOther) const;
   std::uint32_t GetPortIndex() const { return PortIndex; }
 
  protected:

@@ -140,7 +140,7 @@ class TModularMap {
   /// Updates the CPU figures. Called on the audio thread after each block. `seconds` is the processing time that the
   /// owner measured around Process, per half second of audio.
   void ComputeCPUFigures(double seconds);
-  /// Drops all audio that is still in the delay lines. Connections start at full gain, as in a new graph.
+  /// Drops all audio that is still in the delay lines. Connections start without a fade, as in a new graph.
   void Reset();
   /// Passes a tick of the host's sequencer to all modules that want ticks.
   void Tick();
@@ -268,7 +268,7 @@ class TModularMap {
   Relaxed<bool> measuring_ = false;
 
   std::atomic<bool> orderDirty_ = true;
-  bool deferUpdates_ = false;           // EditTogether updates them after the last edit
+  bool deferUpdates_ = false;           // EditTogether updates order and latencies after the last edit
   Relaxed<bool> hasLatencies_ = false;  // some module has had a latency; before that, no connection is delayed
   bool orderChanged_ = false;           // the owner has not been notified yet
   bool latencyChanged_ = false;         // the listeners have not been notified yet

@@ -112,8 +112,7 @@ class TModularModule {
 
   /// Called for each tick of the host's sequencer if WantsTicks is set, under the graph lock.
   virtual void Tick() {}
-  /// Processes one block. Called on the audio thread or a worker, under the graph lock, so that the ports stay the
-  /// same.
+  /// Processes one block. Called on the audio thread or a worker, under the graph lock, so the ports do not change.
   virtual void Process(std::uint32_t) {}
   /// Called after all modules have processed the block: on the audio thread, under the graph lock.
   virtual void EndBlock() {}

@@ -171,10 +171,11 @@ class TModularPlugin final : public TModularModule {
   /// Selects the next or previous preset that has a name and loads. Only the first preset that fails to load is
   /// reported to the user.
   void StepPreset(int delta);
-  /// Makes the preset that a project names the current one, without loading it. The preset is searched for by its name
-  /// if its index has changed, and may be missing.
+  /// Sets the current preset as a project has saved it, without loading the preset. If its index has changed, the
+  /// preset is found by its name. The name of a missing preset is kept for PresetForProject.
   void RestoreCurrentPreset(int index, StringView name);
-  /// Returns index and name of the current preset, as the project saves them. The index is -1 if there is none.
+  /// Returns index and name of the current preset, or of a missing one that the project had saved. The index is -1 if
+  /// there is neither.
   std::pair<int, String> PresetForProject();
   /// Loads a state file, or a preset file in the plug-in's own format. Returns false if nothing changed.
   bool LoadPreset(StringView fileName);
@@ -365,9 +366,8 @@ class TModularPlugin final : public TModularModule {
   std::vector<OutputEvent> waitingEvents_;  // sent by other threads or between blocks
 
   // Under the graph lock.
-  // Spare pointers to silence, for a plug-in that adds buses while it processes.
-  static constexpr std::size_t SpareBuses = 64;
-  std::vector<float*> inputPointers_;  // one per bus, then the spare ones
+  static constexpr std::size_t SpareBuses = 64;  // silent, for a plug-in that adds buses while it processes
+  std::vector<float*> inputPointers_;            // one per bus, then the spare ones
   std::vector<float*> outputPointers_;
   std::vector<float> spareInput_;  // for buses without an active port
   std::vector<float> spareOutput_;
@@ -378,7 +378,7 @@ class TModularPlugin final : public TModularModule {
   String lastMessage_;                       // the plug-in's last message on the main thread
   String loadingPreset_;                     // the preset file that is being loaded, for the log
   std::vector<TSharedBytes> refusedStates_;  // states that the plug-in refused when it was loaded
-  TSharedBytes stateAfterRefusal_;           // the plug-in's own state after that; nullptr if it refused none
+  TSharedBytes stateAfterRefusal_;           // the plug-in's state after a refusal; nullptr if it refused none
   TSharedBytes keptState_;                   // that a preset has, too
   Relaxed<bool> quiet_ = false;              // do not report failures to the user
   bool restoringState_ = false;

@@ -31,7 +31,7 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   TPluginWindow* Window() const { return window_.get(); }
   TViewHandle GetEditorHandle() const { return window_ ? window_->GetHandle() : 0; }
   bool IsEditorFocused() const { return window_ && isOpen_ && window_->IsFocused(); }
-  /// Returns the name that the host shows while the editor has the focus.
+  /// Returns the name that the host shows for the part that has the focus.
   String GetFocusName();
 
   /// Hides the window. It reappears at the same position.

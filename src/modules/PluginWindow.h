@@ -53,7 +53,7 @@ class TPluginFormCallbackIntf {
   virtual void SetSettingsVisible(bool visible) = 0;
   virtual bool PlaysSample() = 0;
   virtual bool IsDebugMode() = 0;
-  /// The state of the button with the keyboard symbol. Empty for plug-ins without this button, which are the most.
+  /// The state of the button with the keyboard symbol. Most plug-ins do not have this button, and return nothing.
   virtual std::optional<bool> GetPluginOption() = 0;
   virtual void SetPluginOption(bool value) = 0;
 

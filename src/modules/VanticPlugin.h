@@ -85,7 +85,7 @@ class TVanticPlugin final : public TForeignPlugin {
   Relaxed<bool> TakesNotes = false;
   Relaxed<bool> HasAudio = true;
   Relaxed<bool> SendsMidi = false;
-  bool HasSettings = false;  // SetSettingsVisible shows them
+  bool HasSettings = false;  // can be shown with SetSettingsVisible
   std::unique_ptr<TVanticPluginEditor> Editor;
 
   TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings,
@@ -101,8 +101,8 @@ class TVanticPlugin final : public TForeignPlugin {
   /// not written. Returns whether the audio does not continue from the last block, because the plug-in was suspended,
   /// resumed, or switched on or off.
   bool Process(float* const* inputs, float* const* outputs, int frames);
-  /// Removes voices that have ended, and sends delayed releases. Process does this, too: call it only for plug-ins
-  /// without audio.
+  /// Removes voices that have ended, and sends delayed releases. Process does this, too: call it yourself only for
+  /// plug-ins without audio.
   void FlushVoices();
   /// Called at the end of each block of the graph.
   void FinishBlock();
