@@ -80,9 +80,9 @@ class Watch {
 
   /// Waits until the editor has ended, and writes the unsaved work. Returns the exit code for the program.
   int Run();
-  /// Describes how the editor ended and where the unsaved work is. Empty if there is nothing to report.
-  const std::string& Report() const { return report_; }
-  bool IsExitRequested() const { return isExitRequested_; }
+  /// Describes how the editor ended and where the unsaved work is. Empty if the editor was closed or asked to exit, as
+  /// at a logout.
+  const std::string& CrashReport() const { return crashReport_; }
 
  private:
   void Wait(const sigset_t& signals);
@@ -101,7 +101,7 @@ class Watch {
   Keeper::Duration missing_{}, pause_{}, silence_{};
   bool isExitRequested_ = false, isKilled_ = false, isSaved_ = false;
   std::string error_;  // why the unsaved work could not be written
-  std::string report_;
+  std::string crashReport_;
 };
 
 int Watch::Run() {
@@ -210,7 +210,8 @@ int Watch::Conclude(int status) {
     std::raise(signal);
   }
   const bool isNormal = stage_ == MessageKind::ExitsNormally && !isKilled_;
-  const auto report = [this](const std::string& text) { report_ += (report_.empty() ? "" : " ") + text; };
+  std::string text;
+  const auto report = [&text](const std::string& sentence) { text += (text.empty() ? "" : " ") + sentence; };
   if (!isNormal) report(Reason(status));
   if (isSaved_) report("Your unsaved work is in \"" + file_.Unsaved + "\".");
   if (!error_.empty()) {
@@ -220,7 +221,8 @@ int Watch::Conclude(int status) {
   } else if (!isNormal) {
     report("There was no unsaved work.");
   }
-  if (!report_.empty()) std::cerr << "meshlo-host: " << report_ << std::endl;
+  if (!text.empty()) std::cerr << "meshlo-host: " << text << std::endl;
+  if (!isNormal && !isExitRequested_) crashReport_ = text;
   return isNormal && error_.empty() && WIFEXITED(status) ? WEXITSTATUS(status) : 1;
 }
 
@@ -242,11 +244,10 @@ void Keeper::Start(void (*showMessage)(const std::string& text)) {
     Watch watch(second, ends[0]);
     const int code = watch.Run();
     // A start from a menu has no terminal. The message box is a process of its own, so that scripts need not close it.
-    // When the program was asked to exit, a logout may be going on, which the box would hold up.
     const bool hasTerminal = ::open("/dev/tty", O_RDONLY | O_CLOEXEC) >= 0;
-    if (!watch.Report().empty() && !watch.IsExitRequested() && !hasTerminal && ::fork() == 0 && ::daemon(1, 0) == 0) {
+    if (!watch.CrashReport().empty() && !hasTerminal && ::fork() == 0 && ::daemon(1, 0) == 0) {
       OnEndSignals(SIG_DFL);
-      showMessage(watch.Report());
+      showMessage(watch.CrashReport());
     }
     std::_Exit(code);
   }
