@@ -263,13 +263,13 @@ void TModularPlugin::SavePreset(StringView fileName) {
   }
   TMemoryStream state;
   if (!SaveRestorePluginState(state, true)) return;  // it has said why
-  keptState_ = plugin_->State();
   const TOVPluginInfo info{.PluginName = ExtractFolderName(GetRecordText(plugin_->Record.Path)),
                            .DisplayName = plugin_->Name,
                            .Kind = PluginKind::NativeEffect,
                            .State = std::as_const(state).Bytes(),
                            .IsGenerator = !plugin_->IsEffect};
   ReplaceFile(fileName, [&](TFileStream& file) { WriteSinglePluginStateFile(file, StateFileFormat, info); });
+  keptState_ = plugin_->State();
   ListPresets();
   if (const int index = FindPreset(fileName); index >= 0) ShowCurrentPreset(index);
 }

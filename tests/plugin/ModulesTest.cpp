@@ -429,6 +429,7 @@ TEST_F(ModulesTest, AsksBeforeAPresetReplacesAGraphThatNoPresetHas) {
   EXPECT_EQ(choose(), 1u);
   EXPECT_EQ(questions, 0) << "the preset has it all";
   build();
+  EXPECT_THROW(inner->SavePreset(folder.File(u"missing/folder.ovs")), Exception);
   EXPECT_EQ(choose(), 2u);
   answer = MessageStyle::YesButton;
   EXPECT_EQ(choose(), 1u);
