@@ -111,7 +111,7 @@ int Watch::Run() {
   for (const int signal : {SIGCHLD, SIGINT, SIGTERM, SIGHUP}) ::sigaddset(&signals, signal);
   ::sigprocmask(SIG_BLOCK, &signals, &before);
   std::signal(SIGCHLD, [](int) {});
-  OnEndSignals([](int signal) { exitSignal = signal; });
+  if (exitSignal) std::raise(exitSignal);  // It arrived too early to interrupt the first ppoll.
   int status = 0;
   while (::waitpid(editor_, &status, WNOHANG) == 0) Wait(before);
   while (Read()) {
@@ -235,7 +235,8 @@ void Keeper::Start(void (*showMessage)(const std::string& text)) {
   if (IsInDebugger() || ::pipe2(ends, O_CLOEXEC) != 0) return;
   // The parent may have ignored these signals, as a shell does for a script's background jobs.
   std::signal(SIGCHLD, SIG_DFL);
-  OnEndSignals(SIG_DFL);
+  // Before the fork: a signal that ended the first process immediately would leave the editor running.
+  OnEndSignals([](int signal) { exitSignal = signal; });
   firstProcess = ::getpid();
   const pid_t second = ::fork();
   if (second > 0) {
@@ -251,6 +252,8 @@ void Keeper::Start(void (*showMessage)(const std::string& text)) {
     }
     std::_Exit(code);
   }
+  OnEndSignals(SIG_DFL);
+  if (exitSignal) std::raise(exitSignal);  // It arrived during the fork.
   ::close(ends[0]);
   pipe_ = ends[1];
   ::prctl(PR_SET_PDEATHSIG, SIGTERM);
