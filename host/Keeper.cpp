@@ -240,6 +240,9 @@ void Keeper::Start(void (*showMessage)(const std::string& text)) {
   firstProcess = ::getpid();
   const pid_t second = ::fork();
   if (second > 0) {
+    // Ctrl+\ and "killall -9 meshlo-host" end only the editor, so that this process can save the work.
+    std::signal(SIGQUIT, SIG_IGN);
+    ::prctl(PR_SET_NAME, "meshlo-keeper");
     ::close(ends[1]);
     ::fcntl(ends[0], F_SETFL, O_NONBLOCK);
     Watch watch(second, ends[0]);

@@ -175,6 +175,8 @@ TEST_F(HostProgramTest, KeepsUnsavedWorkHoweverTheEditorExits) {
       {"", "kill -TERM $editor", 0, kept},
       {"", "kill -KILL $editor", 1, crash + "Killed)." + kept},
       {"", "kill -KILL $first", 128 + SIGKILL, ""},
+      {"", "kill -QUIT $first $editor", 1, crash + "Quit)." + kept},  // Ctrl+\ in a terminal
+      {"", "pkill -KILL -x -P $$,$first meshlo-host", 1, crash + "Killed)." + kept},
       {"idle:hang", "kill -TERM $editor", 1, "The editor did not respond." + kept},
       {"render:hang", "kill -TERM $first", 1, "A plug-in kept the editor from closing." + kept},
       {"render:thread", "", 1, crash},
@@ -188,11 +190,12 @@ TEST_F(HostProgramTest, KeepsUnsavedWorkHoweverTheEditorExits) {
     ProgramOutcome outcome;
     // On a busy machine, the editor takes long to start and to open its window.
     for (const char* seconds : {"2", "10", "50"}) {
-      outcome = RunProgram(
-          "exec 2>&1; MESHLO_TEST_FAULT=" + one.Fault + " DISPLAY=:0 " + Quoted(BinDir() + "/meshlo-host") + " edit " +
-          Quoted(project) + " --add " + Quoted(TestPluginFile("Faulty")) + " & first=$!\n" +
-          "until [ $editor ] || [ $((n=n+1)) = 99 ]; do sleep 0.1; " +
-          "editor=$(cat /proc/$first/task/$first/children); done; sleep " + seconds + "\n" + one.End + "\nwait $first");
+      outcome = RunProgram("exec 2>&1; MESHLO_TEST_FAULT=" + one.Fault + " DISPLAY=:0 env --default-signal=QUIT " +
+                           Quoted(BinDir() + "/meshlo-host") + " edit " + Quoted(project) + " --add " +
+                           Quoted(TestPluginFile("Faulty")) + " & first=$!\n" +
+                           "until [ $editor ] || [ $((n=n+1)) = 99 ]; do sleep 0.1; " +
+                           "editor=$(cat /proc/$first/task/$first/children); done; sleep " + seconds + "\n" + one.End +
+                           "\nwait $first");
       if (outcome.Code == one.Code && std::filesystem::exists(unsaved)) break;
       std::filesystem::remove(unsaved);
     }
