@@ -1,10 +1,13 @@
 #include "host/Session.h"
 
 #include <dlfcn.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <bit>
 #include <cerrno>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <iostream>
@@ -39,6 +42,13 @@ ProjectCheck CheckProject(TStream& stream) {
   return {true, state->Complete, state->Connections.empty(), std::ranges::any_of(state->Modules, hasSettings)};
 }
 
+/// Ends a plug-in's child process that calls exit(), for example because it cannot start its program. The exit handlers
+/// of this process must not run there: they would wait for threads that the child does not have.
+void EndChild(int code, void*) {
+  std::fflush(nullptr);
+  std::_Exit(code);
+}
+
 }  // namespace
 
 Session::Session(const Options& options, void* application) {
@@ -62,6 +72,7 @@ Session::Session(const Options& options, void* application) {
   Host.DatabaseFolder = ToUtf8(plugins.Folders.Database);
   Host.EffectsFolder = ToUtf8(plugins.InstalledFolder()) + "Effects/";
   Host.GeneratorsFolder = ToUtf8(plugins.InstalledFolder()) + "Generators/";
+  ::pthread_atfork(nullptr, nullptr, [] { ::on_exit(EndChild, nullptr); });
   const std::string file = Host.MainFolder + "Plugins/Vantic/Effects/Meshlo/Meshlo_x64.dylib";
   void* library = ::dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) throw Exception("The plug-in does not load: " + std::string(::dlerror()));

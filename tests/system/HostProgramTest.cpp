@@ -171,6 +171,7 @@ TEST_F(HostProgramTest, KeepsUnsavedWorkHoweverTheEditorExits) {
   } cases[] = {
       {"save:signal", "kill -TERM $first", 0, kept},  // the plug-in sends a second SIGTERM during saving
       {"save:deaf", "kill -TERM $first", 0, kept},
+      {"save:child", "kill -TERM $first", 0, kept},
       {"", "kill -INT $first", 0, kept},
       {"", "kill -TERM $editor", 0, kept},
       {"", "kill -KILL $editor", 1, crash + "Killed)." + kept},

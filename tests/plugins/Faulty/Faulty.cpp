@@ -1,4 +1,5 @@
 #include <dlfcn.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -14,7 +15,8 @@
 // Calls: create, message, idle, save, load, param, render, voice, destroy, and exit (of the process).
 // Faults: write (to address 0), throw, divide (by 0), instruction (an invalid one), free (the same memory twice),
 // thread (a new thread aborts), event (an event handler of GLib aborts), signal (sends SIGTERM to the process), deaf
-// (ignores SIGTERM from then on), end (exits the process), hang (never returns), folder (changes the current folder).
+// (ignores SIGTERM from then on), end (exits the process), child (waits for a child process that calls exit()), hang
+// (never returns), folder (changes the current folder).
 // If "locked" follows the fault, the plug-in holds two locks of the host when it fails.
 
 namespace {
@@ -53,6 +55,11 @@ using namespace meshlo;
   if (fault.starts_with("deaf")) std::signal(SIGTERM, SIG_IGN);
   if (fault.starts_with("folder") && ::chdir("/") != 0) std::abort();
   if (fault.starts_with("end")) std::exit(0);
+  if (fault.starts_with("child")) {
+    const pid_t child = ::fork();
+    if (child == 0) std::exit(1);
+    ::waitpid(child, nullptr, 0);
+  }
   while (fault.starts_with("hang")) ::pause();
 }
 
