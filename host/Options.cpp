@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
-#include <ranges>
 #include <string_view>
 #include <tuple>
 #include <utility>
@@ -64,8 +63,8 @@ void SendNotes(Options& options) {
   std::ranges::stable_sort(options.Notes, {}, &Note::Start);
   std::int64_t strikes[128];  // the next one of each key
   std::ranges::fill(strikes, INT64_MAX);
-  for (Note& note : options.Notes | std::views::reverse) {
-    note.End = std::min(note.End, std::exchange(strikes[note.Key], note.Start));
+  for (auto note = options.Notes.rbegin(); note != options.Notes.rend(); ++note) {
+    note->End = std::min(note->End, std::exchange(strikes[note->Key], note->Start));
   }
   for (const Note& note : options.Notes) {
     options.Midi.push_back({note.Start, {MidiStatus::NoteOn, note.Key, note.Velocity, 0}});
