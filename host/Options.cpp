@@ -49,6 +49,15 @@ std::vector<std::string_view> Pieces(std::string_view option, std::string_view t
   return pieces;
 }
 
+template <std::string Options::*File>
+void SetFile(Options& options, std::string_view path) {
+  std::string& file = options.*File;
+  if (!file.empty()) {
+    Fail("\"" + file + "\" and \"" + std::string(path) + "\" follow the same option, which takes one file.");
+  }
+  file = path;
+}
+
 void AddNote(Options& options, std::string_view text) {
   const auto parts = Pieces("--note", text, ",,,", "KEY,VELOCITY,START,LENGTH");
   const auto key = static_cast<std::uint8_t>(Parse("--note KEY", parts[0], 0, 127));
@@ -148,11 +157,11 @@ struct Option {
 };
 
 constexpr Option Table[] = {
-    {"--in", Render, true, [](Options& o, std::string_view v) { o.In = v; }},
-    {"--out", Render, true, [](Options& o, std::string_view v) { o.Out = v; }},
-    {"--state", Render | Edit, true, [](Options& o, std::string_view v) { o.State = v; }},
-    {"--save", Render | Edit, true, [](Options& o, std::string_view v) { o.Save = v; }},
-    {"--log", Render, true, [](Options& o, std::string_view v) { o.Log = v; }},
+    {"--in", Render, true, SetFile<&Options::In>},
+    {"--out", Render, true, SetFile<&Options::Out>},
+    {"--state", Render | Edit, true, SetFile<&Options::State>},
+    {"--save", Render | Edit, true, SetFile<&Options::Save>},
+    {"--log", Render, true, SetFile<&Options::Log>},
     {"--add", Render | Edit, true, [](Options& o, std::string_view v) { o.Add.emplace_back(v); }},
     {"--frames", Render, true,
      [](Options& o, std::string_view v) { o.Frames = Parse<std::int64_t>("--frames", v, 0, MostFrames); }},
@@ -163,7 +172,7 @@ constexpr Option Table[] = {
     {"--midi", Render, true, AddMidi},
     {"--param", Render, true, AddParam},
     {"--size", Edit, true, SetSize},
-    {"--picture", Edit, true, [](Options& o, std::string_view v) { o.Picture = v; }},
+    {"--picture", Edit, true, SetFile<&Options::Picture>},
     {"--scan", Plugins, false, [](Options& o, std::string_view) { o.Scan = true; }},
     {"--retry", Plugins, false, [](Options& o, std::string_view) { o.Scan = o.Retry = true; }},
 };

@@ -495,6 +495,7 @@ TEST_F(HostProgramTest, ReportsErrors) {
       {"render --out a.flac", "ends with \".wav\""},
       {"edit --picture a.JPG", "ends with \".png\""},
       {"render --in -" + out, "--in takes a name"},
+      {"render --in a.wav --in b.wav" + out, "takes one file"},
       {"render --param 1=0.5" + out, "INDEX=VALUE@FRAME"},
       {"render --in " + File(u"missing.wav") + out, "missing.wav"},
       {"render --in " + File(u"text.wav") + out, "text.wav"},
