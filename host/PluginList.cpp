@@ -34,7 +34,9 @@ void ScanPluginsOnce() {
   for (const TPluginFileInfo& file : scanner.Installed.CollectFiles()) {
     if (!IsNativeKind(file.PlugClass) && file.ScanFlags & (ScanFlag::Verified | ScanFlag::Failed)) return;
   }
-  std::cerr << "Looking for plug-ins, this first time. From now on \"plugins --scan\" finds new ones." << std::endl;
+  std::cerr << "Scanning for plug-ins. This can take a minute, but only the first time: later, \"meshlo-host plugins "
+               "--scan\" finds new ones."
+            << std::endl;
   scanner.Scan(ScanOption::Here | ScanOption::Verify | ScanOption::Store);
 }
 
