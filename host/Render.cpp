@@ -30,11 +30,11 @@ std::int64_t TicksBefore(std::int64_t frame, int rate) {
   return static_cast<std::int64_t>(std::ceil(static_cast<double>(frame) * TicksPerSecond / rate));
 }
 
-/// Silence may be what is asked for, as for a new project, but not in the place of a sound.
+/// An empty graph is an error only if there is an input to process. For a new project, silence may be intended.
 void ReportEmptyGraph(const Options& options) {
   const std::string problem = "There is nothing to render through. --add names a plug-in, --state a project.";
   if (!options.In.empty()) throw Exception(problem);
-  std::cerr << problem << " The file will hold silence." << std::endl;
+  std::cerr << problem << std::endl;
 }
 
 void ReportLostEnd(const Options& options, const WavReader& in, HostObject& host) {
@@ -65,6 +65,14 @@ void ReportUnlinked(TVanticPlug& plug, std::span<const ParamChange> params) {
     plug.GetItemName(ItemName::Param, index, 0, name);
     if (*name) continue;
     std::cerr << "--param " << index << " has no effect: no parameter of a module is linked to it." << std::endl;
+  }
+}
+
+void ReportLevel(float peak) {
+  constexpr float audible = 1.0f / 65536;  // half a step of a 16-bit sample
+  if (peak < audible) std::cerr << "The file contains only silence." << std::endl;
+  if (peak > 1) {
+    std::cerr << "The file clips: its peak is " << peak << ", and players cut off everything above 1." << std::endl;
   }
 }
 
@@ -149,13 +157,15 @@ void LetPluginsLoad(Session& session, PluginThreads& threads, const Events& even
 }
 
 /// What follows `frames` is rendered only as far as the latency delays the end. As much is left out at the start.
-void RenderBlocks(Session& session, const Events& events, int block, WavReader* in, std::int64_t frames,
-                  TFileStream& out) {
+/// Returns the highest absolute sample value of the file.
+float RenderBlocks(Session& session, const Events& events, int block, WavReader* in, std::int64_t frames,
+                   TFileStream& out) {
   TVanticPlug& plug = session.Plug();
   const int rate = session.Host.Rate;
   std::vector<float> input(2 * static_cast<std::size_t>(block)), output(input.size());
   Progress progress("Rendered");
   std::int64_t latency = 0;
+  float peak = 0;
   for (std::int64_t start = 0; start < frames + latency; start += block) {
     Interruption::Check();
     progress.Show(start, frames + latency);
@@ -171,8 +181,11 @@ void RenderBlocks(Session& session, const Events& events, int block, WavReader* 
     const auto place = [&](std::int64_t frame) {
       return static_cast<std::size_t>(2 * std::clamp<std::int64_t>(frame - start, 0, block));
     };
-    out.Put(std::as_bytes(std::span(output).first(place(frames + latency)).subspan(place(latency))));
+    const auto written = std::span(output).first(place(frames + latency)).subspan(place(latency));
+    for (const float sample : written) peak = std::max(peak, std::abs(sample));
+    out.Put(std::as_bytes(written));
   }
+  return peak;
 }
 
 }  // namespace
@@ -215,9 +228,11 @@ bool Render(const Options& options) {
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 1);
   {
     const Interruption interruption;
+    float peak = 0;
     WriteWav(options.Out, rate, frames,
-             [&](TFileStream& out) { RenderBlocks(session, events, block, in ? &*in : nullptr, frames, out); });
+             [&](TFileStream& out) { peak = RenderBlocks(session, events, block, in ? &*in : nullptr, frames, out); });
     UnfinishedWork::HasSound();
+    if (frames > 0) ReportLevel(peak);
   }
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 0);
   try {

@@ -359,6 +359,19 @@ TEST_F(HostProgramTest, ReportsOptionsWithoutEffect) {
   EXPECT_THAT(outcome.Output, HasSubstr("nothing to render through"));
 }
 
+TEST_F(HostProgramTest, ReportsSilenceAndClipping) {
+  Write(u"a.state",
+        state::Version() + state::Global() + state::MainPorts() + state::Connection(1001, 1000, 0.5f) + state::End());
+  for (const auto& [sample, message] : {std::pair(0.0f, "only silence"), {2.0f, ""}, {3.0f, "its peak is 1.5,"}}) {
+    Write(u"in.wav", Wav(state::Numbers(0.0f, -sample)));
+    const ProgramOutcome outcome =
+        RunHost("render --in " + File(u"in.wav") + " --out " + File(u"out.wav") + " --state " + File(u"a.state"));
+    EXPECT_EQ(outcome.Code, 0);
+    EXPECT_THAT(outcome.Output, HasSubstr(message));
+    EXPECT_EQ(outcome.Output.empty(), sample == 2.0f) << outcome.Output;
+  }
+}
+
 TEST_F(HostProgramTest, KeepsMessagesOutOfItsFilesWithoutStandardError) {
   const std::string log = File(u"log"), out = File(u"out.wav");
   RunProgram(Quoted(BinDir() + "/meshlo-host") + " render --param 7=0.5@0 --log " + log + " --out " + out + " 2>&-");
