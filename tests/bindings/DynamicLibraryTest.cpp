@@ -10,6 +10,6 @@ TEST(DynamicLibrary, RunsItsOwnCodeWhereAnotherHasTheSameNames) {
   for (const char* name : {"First", "Second"}) {
     const LibraryHandle library = LoadLibrary(ToUtf16(TestPluginsDir() + "/" + name + ".so"));
     ASSERT_TRUE(library);
-    EXPECT_STREQ(Entry<const char*()>(library, "AskOwnName")(), name);  // the first one stays open
+    EXPECT_STREQ(Entry<const char*()>(library, "CallOwnName")(), name);  // the first one stays open
   }
 }

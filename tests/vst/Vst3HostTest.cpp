@@ -139,11 +139,11 @@ TEST_F(Vst3Host, ConvertsControllerOutputToMidiMessages) {
 
 TEST_F(Vst3Host, ReadsTheMidiMappingInAdvance) {
   constexpr std::uint32_t volume = 0x7F07B3, expression = 0x7F0BB3;
-  const int questions = probe_->MappingQuestions;
+  const int queries = probe_->MappingQueries;
   constexpr int port = 3;  // the host has more ports than the plug-in
   plugin_->SendMidiMessage(port, volume, 0);
   plugin_->SendMidiMessage(port, expression, 0);
-  EXPECT_EQ(probe_->MappingQuestions, questions);
+  EXPECT_EQ(probe_->MappingQueries, queries);
   Process();
   EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Level, 1.0)));
 

@@ -3,4 +3,4 @@
 #define EXPORT extern "C" __attribute__((visibility("default")))
 
 EXPORT const char* OwnName() { return TWIN_NAME; }
-EXPORT const char* AskOwnName() { return OwnName(); }
+EXPORT const char* CallOwnName() { return OwnName(); }

@@ -171,7 +171,7 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
   IPlugView* createView(const char*) override { return nullptr; }
 
   tresult getMidiControllerAssignment(std::int32_t, std::int16_t, std::int16_t controller, ParamID& id) override {
-    ++probe.MappingQuestions;
+    ++probe.MappingQueries;
     id = controller == probe.BendController ? Vst3Probe::Bend : Vst3Probe::Level;
     return controller == probe.LevelController || controller == probe.BendController ? kResultOk : kResultFalse;
   }

@@ -28,7 +28,7 @@ struct Vst3Probe {
   std::vector<meshlo::vst3::Event> Input;                         // received with blocks
   int LiveObjects = 0;
   meshlo::vst3::IComponentHandler* Handler = nullptr;
-  int MappingQuestions = 0;
+  int MappingQueries = 0;
   std::int64_t ChannelColour = 0;
 };
 
