@@ -39,7 +39,7 @@ TVanticWrapper::TVanticWrapper(TVanticPlugHost& host, std::int64_t tag) : TNativ
 
 TVanticWrapper::~TVanticWrapper() {
   DeleteHosted();
-  MainQueue::RunQueued();  // without another wrapper, queued work would never run
+  MainQueue::RunQueued();  // no other wrapper may be left to run it later
 }
 
 void TVanticWrapper::DeleteHosted() {
