@@ -241,10 +241,10 @@ TEST_F(HostProgramTest, DoesNotSaveAnUnchangedProject) {
   EXPECT_THAT(Read(u"b.state"), testing::EndsWith(state::End())) << "saving was requested";
 }
 
-TEST_F(HostProgramTest, SavesTheProjectWhenItsDisplayGoes) {
+TEST_F(HostProgramTest, SavesTheProjectWhenItsDisplayCloses) {
   const std::string number = File(u"number"), project = File(u"project");
   RunHost("plugins --scan");  // otherwise the editor scans first, which can take longer than the time limits below
-  // Who reads its messages goes first.
+  // The editor writes its messages to a pipe whose other end is closed, as a terminal may be by then.
   for (const char* seconds : {"2", "10", "50"}) {
     RunProgram("mkfifo " + number + "; Xvfb -nolisten tcp -displayfd 3 3>" + number + " & server=$!; " +
                "read display <" + number + "; QT_QPA_PLATFORM=xcb DISPLAY=:$display timeout -s KILL 60 " +
