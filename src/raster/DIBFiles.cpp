@@ -9,6 +9,7 @@
 #include "raster/Picture.h"
 #include "raster/PngFile.h"
 #include "raster/SharedImage.h"
+#include "runtime/DiskName.h"
 
 namespace meshlo {
 
@@ -154,7 +155,7 @@ void TDIB::LoadVideoLibraryImage(StringView fileName) {
                        const void* pixels) {
     static_cast<TDIB*>(target)->TakePixels(width, height, static_cast<const TPixel*>(pixels));
   };
-  if (!LoadCVVideoLibrary() || CVVideo_LoadBitmap(ToUtf8(fileName).c_str(), this, take) != 0) {
+  if (!LoadCVVideoLibrary() || CVVideo_LoadBitmap(DiskName(fileName).c_str(), this, take) != 0) {
     throw Exception(u"Could not open: " + String(fileName));
   }
 }

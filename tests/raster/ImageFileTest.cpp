@@ -203,6 +203,13 @@ TEST_F(ImageFile, DecodedImagesArePremultipliedOnce) {
   }
 }
 
+TEST_F(ImageFile, FindsFilesInAnyLetterCase) {
+  for (const char* name : {"Halves.webp", "Keyed.png"}) {
+    LoadFixture(name);
+    EXPECT_EQ(Color(0, 0), 0xFF0000u) << name;
+  }
+}
+
 TEST_F(ImageFile, ShowsNothingWherePngFilesHaveTheirTransparentColor) {
   LoadFixture("keyed.png");
   EXPECT_EQ(image_->GetPixel(0, 0), 0xFFFF0000u);
