@@ -9,6 +9,7 @@
 #include <filesystem>
 
 #include "audio/AIFFReader.h"
+#include "audio/OggReader.h"
 #include "audio/REXReader.h"
 #include "audio/Samples.h"
 #include "audio/SliceGrid.h"
@@ -242,6 +243,15 @@ TEST_F(SampleImport, ReadsMediaFilesToTheirEnd) {
   ReplaceFile(Folder.File(u"joined.mp3"), joined);
   ASSERT_EQ(LoadSampleFile(Sample, Folder.File(u"joined.mp3")), lrLoaded);
   EXPECT_NEAR(static_cast<double>(Sample.Length()), 2044100, 4 * 1152);
+}
+
+TEST_F(SampleImport, ReadsLongRecordingsAtALowRate) {
+  // 45 minutes of silence in MP3 blocks of 576 frames at 8000 Hz.
+  std::string file;
+  for (int i = 0; i < 37500; ++i) file += std::string("\xFF\xE3\x18\xC0", 4) + Zeros(68);
+  ReplaceFile(Folder.File(u"voice.mp3"), std::as_bytes(std::span(file)));
+  ASSERT_EQ(LoadOggSample(Sample, Folder.File(u"voice.mp3")), lrLoaded);
+  EXPECT_NEAR(static_cast<double>(Sample.Length()), 37500 * 576, 2 * 576);
 }
 
 TEST_F(SampleImport, TakesMarkersFromASliceGrid) {
