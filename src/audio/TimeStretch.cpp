@@ -211,16 +211,13 @@ class TSliceStretch {
   const std::int64_t context_;  // what the engine hears around a slice
 };
 
-/// Regions go with their sound.
-void MoveRegions(TWAVSample& sample, double ratio, double framesPerBeat) {
-  sample.ScaleRegions(ratio);
+void PlaceRegionsOnBeats(TWAVSample& sample, double framesPerBeat) {
   for (TWAVRegion& region : sample.Regions) {
     if (region.BeatPosition < 0) continue;
     const std::int64_t length = region.End - region.Start;
     region.Start = std::llrint(std::min(region.BeatPosition * framesPerBeat, static_cast<double>(sample.Length())));
     if (!region.IsMarker()) region.End = region.Start + length;
   }
-  sample.Validate(TWAVSample::vaNoDuplicates);
 }
 
 }  // namespace
@@ -256,7 +253,9 @@ bool TimeStretchSample(TWAVSample& sample, double frames, int mode, double pitch
     result = stretcher.Stretch(sample, newLength, ratios, 0, newLength);
   }
   sample.TakeFrames(result);
-  MoveRegions(sample, ratios.Length, framesPerBeat);
+  sample.ScaleRegions(ratios.Length);
+  if (bySlices) PlaceRegionsOnBeats(sample, framesPerBeat);
+  sample.Validate(TWAVSample::vaNoDuplicates);
   sample.Tempo /= ratios.Length;
   return true;
 }

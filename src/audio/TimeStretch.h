@@ -23,7 +23,7 @@ enum TStretchMode : int {
 int EffectiveStretchMode(const TWAVSample& sample, int mode);
 
 /// Gives the sample another length, a tenth to ten times its own, and another pitch (1 leaves it, 2 is an octave up).
-/// Regions with a position in beats go there; `framesPerBeat` is that of the result. A sample without slices is cut at
+/// Slices with a position in beats go there; `framesPerBeat` is that of the result. A sample without slices is cut at
 /// its beats. False, with all as it was, when the host has no time-stretch engine.
 bool TimeStretchSample(TWAVSample& sample, double frames, int mode, double pitch, double framesPerBeat);
 

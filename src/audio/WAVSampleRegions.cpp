@@ -87,9 +87,13 @@ void TWAVSample::ScaleRegions(double ratio) {
 /// After frames were inserted, or -count deleted.
 void TWAVSample::MoveRegions(std::int64_t at, std::int64_t count) {
   const std::int64_t deletedEnd = at - count;
+  const double beats = BeatsOf(static_cast<double>(count), Tempo);
   const auto move = [=](TWAVRegion& region) {
     if (region.Start < 0) return;
-    if (region.Start >= at) region.Start = region.Start < deletedEnd ? -1 : region.Start + count;
+    if (region.Start >= at) {
+      region.Start = region.Start < deletedEnd ? -1 : region.Start + count;
+      if (region.BeatPosition >= 0) region.BeatPosition = std::max(region.BeatPosition + beats, 0.0);
+    }
     if (!region.IsMarker() && region.End >= at) region.End = region.End < deletedEnd ? at : region.End + count;
   };
   if (!RegionsLocked) {

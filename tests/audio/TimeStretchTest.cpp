@@ -5,6 +5,7 @@
 #include <cmath>
 #include <random>
 
+#include "audio/ChannelSampleSteps.h"
 #include "audio/Samples.h"
 #include "audio/Tones.h"
 #include "bindings/SignalLibrary.h"
@@ -96,7 +97,8 @@ TEST_F(TimeStretch, ChangesLengthAndPitchApart) {
       TWAVSample sample = Floats(1, Tone(frequency, 44100));
       sample.Tempo = 120;
       sample.AddRegion(u"", 22050, Marker);
-      ASSERT_TRUE(TimeStretchSample(sample, ratio * 44100, mode, pitch, 0));
+      sample.Regions[0].BeatPosition = 1.5;  // only for slices
+      ASSERT_TRUE(TimeStretchSample(sample, ratio * 44100, mode, pitch, ratio * 22050));
       ASSERT_EQ(sample.Length(), std::llrint(ratio * 44100));
       EXPECT_EQ(sample.Tempo, 120 / ratio);
       EXPECT_EQ(sample.Regions[0].Start, std::llrint(ratio * 22050));
@@ -178,4 +180,17 @@ TEST_F(TimeStretch, PutsSlicesOnTheirBeats) {
   EXPECT_EQ(sample.Regions[0].Start, 3 * Beat);
   EXPECT_EQ(sample.Regions[1].Start, 4 * Beat);
   EXPECT_GT(sample.GetPeakLevel(4 * Beat + 200, 4 * Beat + 1000), 0.3) << "a region's end cuts nothing off";
+}
+
+TEST_F(TimeStretch, KeepsSlicesOnTheirBeatsAfterACut) {
+  TWAVSample sample = Drums(4);
+  sample.SetBeats(4);
+  for (int i = 0; i < 4; ++i) {
+    sample.AddRegion(u"", i * Beat, Marker);
+    sample.Regions.back().BeatPosition = i;
+  }
+  CropFraction(sample, 0.5, 1);
+  ASSERT_TRUE(TimeStretchSample(sample, 3 * Beat, smSlices, 1, 1.5 * Beat));
+  EXPECT_NEAR(static_cast<double>(FindHit(sample, 0)), 0, 60);
+  EXPECT_NEAR(static_cast<double>(FindHit(sample, Beat)), 1.5 * Beat, 60);
 }
