@@ -171,24 +171,27 @@ class Reader {
     sample_.SetSampleRate(rate_);
     const std::span<std::byte> memory = sample_.NewFrames(frames);
     stream_.SetPosition(*soundStart_ + offset);
-    stream_.ReadBuffer(memory.data() + memory.size() - frames * frameSize, frames * frameSize);
     if (packing_ == ChunkId("sowt")) {
-      Convert<std::endian::little>(memory, width);
+      ReadIntegers<std::endian::little>(memory, width);
     } else {
-      Convert<std::endian::big>(memory, width);
+      ReadIntegers<std::endian::big>(memory, width);
     }
     return lrLoaded;
   }
 
   template <std::endian Order>
-  static void Convert(std::span<std::byte> memory, int width) {
-    if (width == 1)
-      Widen<1, float>(memory,
-                      [](std::uint32_t raw) { return static_cast<float>(static_cast<std::int32_t>(raw) >> 24) / 127; });
-    if (width == 2)
-      Widen<2, std::int16_t, Order>(memory, [](std::uint32_t raw) { return static_cast<std::int16_t>(raw >> 16); });
-    if (width == 3) Widen<3, float, Order>(memory, IntegerToFloat);
-    if (width == 4) Widen<4, float, Order>(memory, IntegerToFloat);
+  void ReadIntegers(std::span<std::byte> memory, int width) {
+    if (width == 1) {
+      ReadValues<1, float>(stream_, memory, [](std::uint32_t raw) {
+        return static_cast<float>(static_cast<std::int32_t>(raw) >> 24) / 127;
+      });
+    }
+    if (width == 2) {
+      ReadValues<2, std::int16_t, Order>(stream_, memory,
+                                         [](std::uint32_t raw) { return static_cast<std::int16_t>(raw >> 16); });
+    }
+    if (width == 3) ReadValues<3, float, Order>(stream_, memory, IntegerToFloat);
+    if (width == 4) ReadValues<4, float, Order>(stream_, memory, IntegerToFloat);
   }
 
   const TMarker* FindMarker(std::uint16_t id) const {

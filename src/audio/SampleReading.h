@@ -6,6 +6,7 @@
 
 #include "audio/LoadResult.h"
 #include "audio/WAVSample.h"
+#include "dsp/KernelLoops.h"
 #include "runtime/Streams.h"
 
 // What the readers of sound files share.
@@ -34,32 +35,30 @@ TLoadResult ReadSample(TWAVSample& sample, Read read) {
   return result;
 }
 
-/// The raw values stand at the end of the memory and become larger ones from its start on. `convert` gets them in the
-/// upper bytes of 32 bits.
+/// Fills `memory` with values of type T, each converted from an integer of `Width` bytes in the stream. `convert` gets
+/// the integer in the upper bytes of 32 bits.
 template <int Width, class T, std::endian Order = std::endian::little, class Convert>
-void Widen(std::span<std::byte> memory, Convert convert) {
-  constexpr std::size_t blockValues = 1024;
+void ReadValues(TStream& stream, std::span<std::byte> memory, Convert convert) {
+  constexpr std::size_t blockValues = 16384;
   std::uint8_t block[blockValues * Width];
   T* dest = reinterpret_cast<T*>(memory.data());
-  std::size_t count = memory.size() / sizeof(T);
-  for (const std::byte* source = memory.data() + memory.size() - count * Width; count > 0;) {
-    const std::size_t values = std::min(count, blockValues);
-    std::memcpy(block, source, values * Width);
-    for (std::size_t i = 0; i < values; ++i) {
+  for (std::size_t left = memory.size() / sizeof(T); left > 0;) {
+    const std::size_t count = std::min(left, blockValues);
+    stream.ReadBuffer(block, static_cast<std::int64_t>(count * Width));
+    ForEach(count, [&](std::size_t i) {
       std::uint32_t raw = 0;
       for (int k = 0; k < Width; ++k) {
         const int place = Order == std::endian::little ? 4 - Width + k : 3 - k;
         raw |= std::uint32_t{block[i * Width + k]} << 8 * place;
       }
       dest[i] = convert(raw);
-    }
-    source += values * Width;
-    dest += values;
-    count -= values;
+    });
+    dest += count;
+    left -= count;
   }
 }
 
-/// For Widen.
+/// For ReadValues.
 constexpr auto IntegerToFloat = [](std::uint32_t raw) {
   return static_cast<float>(static_cast<std::int32_t>(raw)) * 0x1p-31f;
 };

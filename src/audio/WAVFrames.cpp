@@ -14,14 +14,15 @@ namespace {
 
 using Bytes = std::span<const std::byte>;
 
-/// Some programs write floats of the range of 16 bits and call them integers. Integers taken for floats give themselves
-/// away: the small negative ones are no numbers or huge.
-bool AreFloatsOf16Bits(Bytes memory) {
+/// Returns whether the next `count` values are floats in the range of 16 bits, which some programs write and label as
+/// integers. Real integers are easy to tell apart: read as floats, small negative ones are NaNs, and others are huge.
+bool AreFloatsOf16Bits(TStream& stream, std::size_t count) {
   constexpr float largest = 131072;
-  for (std::size_t at = 0; at < memory.size(); at += sizeof(float)) {
-    float value;
-    std::memcpy(&value, memory.data() + at, sizeof value);
-    if (!(std::abs(value) <= largest)) return false;
+  std::vector<float> block(4096);
+  for (; count > 0; count -= block.size()) {
+    block.resize(std::min(count, block.size()));
+    stream.ReadBuffer(block.data(), static_cast<std::int64_t>(block.size() * sizeof(float)));
+    if (!std::ranges::all_of(block, [](float value) { return std::abs(value) <= largest; })) return false;
   }
   return true;
 }
@@ -63,16 +64,21 @@ void CopyFloats(std::span<std::byte> memory, int file, std::int64_t position) {
   if (!copied) throw EReadError("The file cannot be read");
 }
 
-/// The raw values stand at the end of the memory.
-void Convert(std::span<std::byte> memory, const TWAVFormat& format) {
+void ReadIntegers(std::span<std::byte> memory, const TWAVFormat& format, TStream& stream, std::int64_t position) {
+  const bool areFloats =
+      format.Bits == 32 && !format.IsExtensible && AreFloatsOf16Bits(stream, memory.size() / sizeof(float));
+  stream.SetPosition(position);
   if (format.Bits == 8) {
-    Widen<1, std::int16_t>(memory, [](std::uint32_t raw) { return static_cast<std::int16_t>((raw >> 16) - 32768); });
-  } else if (format.Bits == 20 || format.Bits == 24) {
-    Widen<3, float>(memory, IntegerToFloat);
-  } else if (format.Bits == 32 && !format.IsExtensible && AreFloatsOf16Bits(memory)) {
-    Widen<4, float>(memory, [](std::uint32_t raw) { return std::bit_cast<float>(raw) / 32768; });
-  } else if (format.Bits == 32) {
-    Widen<4, float>(memory, IntegerToFloat);
+    ReadValues<1, std::int16_t>(stream, memory,
+                                [](std::uint32_t raw) { return static_cast<std::int16_t>((raw >> 16) - 32768); });
+  } else if (format.Bits == 16) {
+    stream.ReadBuffer(memory.data(), static_cast<std::int64_t>(memory.size()));
+  } else if (format.Bits < 32) {
+    ReadValues<3, float>(stream, memory, IntegerToFloat);
+  } else if (areFloats) {
+    ReadValues<4, float>(stream, memory, [](std::uint32_t raw) { return std::bit_cast<float>(raw) / 32768; });
+  } else {
+    ReadValues<4, float>(stream, memory, IntegerToFloat);
   }
 }
 
@@ -115,9 +121,7 @@ void ReadWAVFrames(TWAVSample& sample, const TWAVFormat& format, TStream& stream
   const std::span<std::byte> memory = sample.NewFrames(frames);
   stream.SetPosition(position);
   if (format.Tag == WaveFloat) return file >= 0 ? CopyFloats(memory, file, position) : ReadFloats(memory, stream);
-  const std::int64_t rawSize = frames * format.FrameSize;
-  stream.ReadBuffer(memory.data() + memory.size() - rawSize, rawSize);
-  Convert(memory, format);
+  ReadIntegers(memory, format, stream, position);
 }
 
 }  // namespace meshlo
