@@ -13,7 +13,6 @@ namespace {
 constexpr double Pi = std::numbers::pi;
 constexpr double Attenuation = 120;  // dB, of what has no place at the new rate
 
-/// Between its two parts there is silence, which stays.
 MESHLO_VECTORIZED void Shape(const Ipp32fc* source, const float* response, Ipp32fc* dest, int count) {
   for (int i = 0; i < count; ++i) dest[i] = {source[i].re * response[i], source[i].im * response[i]};
 }
@@ -29,18 +28,18 @@ bool TRateConverter::TTransform::Init(int length) {
   int specSize = 0, initSize = 0, workSize = 0;
   if (ippsDFTGetSize_C_32fc(length, flag, ippAlgHintNone, &specSize, &initSize, &workSize) != ippStsNoErr) return false;
   spec_.resize(static_cast<std::size_t>(specSize));
-  work_.resize(static_cast<std::size_t>(workSize));
+  work_ = std::make_unique_for_overwrite<std::uint8_t[]>(static_cast<std::size_t>(workSize));
   std::vector<std::uint8_t> initMemory(static_cast<std::size_t>(initSize));
   length_ = length;
   return ippsDFTInit_C_32fc(length, flag, ippAlgHintNone, Spec(), initMemory.data()) == ippStsNoErr;
 }
 
 void TRateConverter::TTransform::Forward(const Ipp32fc* source, Ipp32fc* dest) {
-  ippsDFTFwd_CToC_32fc(source, dest, Spec(), work_.data());
+  ippsDFTFwd_CToC_32fc(source, dest, Spec(), work_.get());
 }
 
 void TRateConverter::TTransform::Inverse(const Ipp32fc* source, Ipp32fc* dest) {
-  ippsDFTInv_CToC_32fc(source, dest, Spec(), work_.data());
+  ippsDFTInv_CToC_32fc(source, dest, Spec(), work_.get());
 }
 
 bool TRateConverter::Init(std::int64_t from, std::int64_t to, int reach) {
@@ -51,16 +50,14 @@ bool TRateConverter::Init(std::int64_t from, std::int64_t to, int reach) {
   // All lengths are multiples of the two numbers, so that each block begins on a frame of both rates.
   const std::int64_t margin = (static_cast<std::int64_t>(sourceReach) + from - 1) / from;
   std::int64_t units = 4;
-  while (units < 16 * margin || units * from < shortest) units *= 2;
+  while (units < 8 * margin || units * from < shortest) units *= 2;
   if (units * std::max(from, to) > longest) return false;
   if (!source_.Init(static_cast<int>(units * from)) || !result_.Init(static_cast<int>(units * to))) return false;
   sourceMargin_ = static_cast<int>(margin * from);
   resultMargin_ = static_cast<int>(margin * to);
 
-  frames_.assign(static_cast<std::size_t>(source_.Length()), {});
+  frames_.assign(static_cast<std::size_t>(std::max(source_.Length(), result_.Length())), {});
   spectrum_ = frames_;
-  resultSpectrum_.assign(static_cast<std::size_t>(result_.Length()), {});
-  results_ = resultSpectrum_;
   // A window of that attenuation goes from all to nothing within so much of the band.
   const double transition = (Attenuation - 8) / (2.285 * 2 * reach * Pi);
   Design(std::min(ratio, 1.0) * (1 - transition / 2), static_cast<int>(sourceReach));
@@ -82,7 +79,7 @@ void TRateConverter::Design(double cutoff, int reach) {
   for (int i = 0; i <= reach; ++i) {
     const auto value = static_cast<float>(kernel[i] * scale);
     frames_[i].re = value;
-    if (i > 0) frames_[frames_.size() - i].re = value;
+    if (i > 0) frames_[source_.Length() - i].re = value;
   }
   source_.Forward(frames_.data(), spectrum_.data());
   response_.resize(static_cast<std::size_t>(std::min(source_.Length(), result_.Length()) / 2));
@@ -92,10 +89,12 @@ void TRateConverter::Design(double cutoff, int reach) {
 const Ipp32fc* TRateConverter::Convert() {
   source_.Forward(frames_.data(), spectrum_.data());
   const int bins = static_cast<int>(response_.size());
-  Shape(spectrum_.data(), response_.data(), resultSpectrum_.data(), bins);
-  ShapeMirrored(spectrum_.data() + source_.Length(), response_.data(), resultSpectrum_.data() + result_.Length(), bins);
-  result_.Inverse(resultSpectrum_.data(), results_.data());
-  return results_.data() + resultMargin_;
+  Ipp32fc* const shaped = frames_.data();
+  Shape(spectrum_.data(), response_.data(), shaped, bins);
+  std::fill(shaped + bins, shaped + result_.Length() - bins + 1, Ipp32fc{});
+  ShapeMirrored(spectrum_.data() + source_.Length(), response_.data(), shaped + result_.Length(), bins);
+  result_.Inverse(shaped, spectrum_.data());
+  return spectrum_.data() + resultMargin_;
 }
 
 }  // namespace meshlo

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "bindings/abi/SignalTypes.h"
@@ -24,7 +25,7 @@ class TRateConverter {
   int Step() const { return SourceFrames() - 2 * sourceMargin_; }
   int Results() const { return result_.Length() - 2 * resultMargin_; }
 
-  /// To be filled with the frames of a block.
+  /// Returns the buffer for the frames of the next block. Convert overwrites it.
   Ipp32fc* Source() { return frames_.data(); }
   /// The results, valid until the next call.
   const Ipp32fc* Convert();
@@ -41,15 +42,17 @@ class TRateConverter {
     IppsDFTSpec_C_32fc* Spec() { return reinterpret_cast<IppsDFTSpec_C_32fc*>(spec_.data()); }
 
     int length_ = 0;
-    std::vector<std::uint8_t> spec_, work_;
+    std::vector<std::uint8_t> spec_;
+    std::unique_ptr<std::uint8_t[]> work_;
   };
 
   void Design(double cutoff, int reach);
 
   TTransform source_, result_;
   int sourceMargin_ = 0, resultMargin_ = 0;
-  std::vector<float> response_;  // of the bins from 0 up
-  std::vector<Ipp32fc> frames_, spectrum_, resultSpectrum_, results_;
+  std::vector<float> response_;    // of the bins from 0 up
+  std::vector<Ipp32fc> frames_;    // of the source block; later the spectrum of the result
+  std::vector<Ipp32fc> spectrum_;  // of the source block; later the frames of the result
 };
 
 }  // namespace meshlo
