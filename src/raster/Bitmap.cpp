@@ -19,7 +19,7 @@ namespace {
 constexpr int PixelSizes[] = {4, 1, 3, 4, 4};
 constexpr std::uint32_t ClipboardBitmap = 2;
 
-std::mutex imageLock;  // guards every exchange of a bitmap's image
+std::mutex imageLock;  // protects `image_` of all bitmaps while it is replaced
 
 TColor PixelColor(const TBitmapImage& image, std::int32_t x, std::int32_t y) {
   const std::uint8_t* pixel = image.Row(y) + std::ptrdiff_t{x} * image.BytesPerPixel;
@@ -35,7 +35,7 @@ void SetPixelColor(const TBitmapImage& image, std::int32_t x, std::int32_t y, TC
   if (image.BytesPerPixel == 4) pixel[3] = 255;
 }
 
-/// Copies what fits, in the format of the target. With `opaque` the source's fourth byte means nothing.
+/// Copies the part that fits, converted to the format of the target. With `opaque` the source's fourth byte is ignored.
 void CopyPixels(const TBitmapImage& source, bool opaque, const TBitmapImage& target) {
   const std::int32_t width = std::min(source.Width, target.Width), height = std::min(source.Height, target.Height);
   const int from = source.BytesPerPixel, to = target.BytesPerPixel;
@@ -99,7 +99,7 @@ void TBitmap::Assign(TPersistent* source) {
   if (source && !bitmap) return Super::Assign(source);
   FreeContext();
   if (bitmap) {
-    bitmap->FreeContext();  // it is bound anew, to pixels of its own, when somebody draws there
+    bitmap->FreeContext();  // its canvas is bound to a copy of the pixels when it is next used
     const std::scoped_lock lock(imageLock);
     image_ = bitmap->image_;
     width_ = bitmap->width_;
@@ -124,7 +124,7 @@ void TBitmap::Reshape(std::int32_t width, std::int32_t height, TPixelFormat form
   auto image = std::make_shared<TBitmapImage>(width, height, format);
   if (image_->Data && image->Data) {
     CopyPixels(*image_, format_ == TPixelFormat::pfOpaque32, *image);
-    // What is added to a transparent bitmap is background, too: its lowest left pixel may tell which colour that is.
+    // The new area of a transparent bitmap is background, too. Its bottom left pixel may define the transparent colour.
     for (std::int32_t y = 0; transparent_ && y < height; ++y) {
       for (std::int32_t x = y < height_ ? width_ : 0; x < width; ++x) {
         SetPixelColor(*image, x, y, GetTransparentColor());
@@ -182,7 +182,7 @@ TColor TBitmap::GetTransparentColor() const {
 
 TImageSource TBitmap::Source() const {
   TImageSource source{image_->Data.get(), image_->Width, image_->Height, image_->BytesPerRow, image_->BytesPerPixel};
-  // The default format ignores its alpha when a colour is left out instead.
+  // The default format ignores its alpha if it has a transparent colour.
   source.Opaque = image_->BytesPerPixel == 4 && (format_ == TPixelFormat::pfOpaque32 ||
                                                  (transparent_ && format_ == TPixelFormat::pfPremultipliedRGBA));
   if (transparent_) source.KeyColor = GetTransparentColor();

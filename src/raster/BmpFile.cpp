@@ -33,7 +33,7 @@ BmpHeader ReadBmpHeader(TStream& stream) {
   if (compression != 0 || planes != 1 || std::ranges::find(depths, header.BitCount) == std::end(depths)) {
     RaiseInvalidBitmap();
   }
-  // Later versions of the header are longer; the palette follows all of it.
+  // Later versions of the header are longer. The palette follows after all of it.
   if (size > InfoHeaderSize && size <= LongestHeaderSize) stream.SetPosition(stream.Position() + size - InfoHeaderSize);
   if (header.BitCount <= 8) {
     const std::uint32_t count = colorsUsed != 0 ? colorsUsed : 1u << header.BitCount;

@@ -14,7 +14,7 @@ constexpr std::uint32_t TopByte = 0xFF000000;
 
 constexpr int Byte(TColor32 color, int index) { return static_cast<int>(color >> 8 * index & 0xFF); }
 
-/// Each of the lowest `count` bytes through `work`, saturated; the others stay.
+/// Replaces each of the lowest `count` bytes by the result of `work`, saturated. Other bytes stay.
 template <class Work>
 TColor32 MapBytes(TColor32 color, int count, Work work) {
   for (int i = 0; i < count; ++i) {
@@ -24,7 +24,7 @@ TColor32 MapBytes(TColor32 color, int count, Work work) {
   return color;
 }
 
-/// Scaled by 65536.
+/// The luma times 65536.
 int Luma16(TColor32 color) { return Byte(color, 0) * 19595 + Byte(color, 1) * 38470 + Byte(color, 2) * 7471; }
 
 float Fraction(float hue) { return hue - std::floor(hue); }
@@ -78,13 +78,13 @@ TColor32 ShadeBaseApply(const ShadeBase& shade, float t) {
 
 namespace {
 
-/// Luma with 14 bits after the point: full scale times 256 just fits into 32 bits.
+/// The luma with 14 fractional bits, so that 256 times the highest value fits into 32 bits.
 std::uint32_t Luma14(TColor32 c) {
   return static_cast<std::uint32_t>(Byte(c, 0) * 4899 + Byte(c, 1) * 9617 + Byte(c, 2) * 1868);
 }
 
-/// 256 times the luma that is to go.
-std::uint32_t LumaToLose(TColor32 color, TColor32 reference, int w1, int w2) {
+/// Returns 256 times the luma that the colour has to lose, in the units of Luma14.
+std::uint32_t LumaReduction(TColor32 color, TColor32 reference, int w1, int w2) {
   const std::uint32_t own = Luma14(color);
   return own * 256 - std::min((256 - w1) * own, (256 - w2) * Luma14(reference));
 }
@@ -92,11 +92,11 @@ std::uint32_t LumaToLose(TColor32 color, TColor32 reference, int w1, int w2) {
 }  // namespace
 
 TColor32 ColorMatchLuminance(TColor32 color, TColor32 reference, int w1, int w2) {
-  return ColorAddBrightness(color, -static_cast<int>(LumaToLose(color, reference, w1, w2) >> 22)) | TopByte;
+  return ColorAddBrightness(color, -static_cast<int>(LumaReduction(color, reference, w1, w2) >> 22)) | TopByte;
 }
 
 int ShadowMatchingLuminance(TColor32 color, TColor32 reference, int w1, int w2) {
-  const std::uint32_t alpha = LumaToLose(color, reference, w1, w2) / std::max(Luma14(color), 1u);
+  const std::uint32_t alpha = LumaReduction(color, reference, w1, w2) / std::max(Luma14(color), 1u);
   return static_cast<int>(std::min(alpha, 255u));
 }
 
@@ -187,19 +187,19 @@ double ContrastRatio(TColor32 a, TColor32 b) {
       const double value = Byte(color, index) / 255.0;
       return value <= 0.04045 ? value / 12.92 : std::pow((value + 0.055) / 1.055, 2.4);
     };
-    constexpr double stray = 0.05;  // from around the screen
-    return 0.2126 * part(0) + 0.7152 * part(1) + 0.0722 * part(2) + stray;
+    constexpr double reflection = 0.05;  // ambient light that the screen reflects
+    return 0.2126 * part(0) + 0.7152 * part(1) + 0.0722 * part(2) + reflection;
   };
   const auto [dark, bright] = std::minmax({light(a), light(b)});
   return bright / dark;
 }
 
-TColor32 ReadableOn(TColor32 ground, TColor32 color, double least) {
-  const bool lighter = ColorLuma(color) > ColorLuma(ground);
-  for (const int step : {lighter ? 4 : -4, lighter ? -4 : 4}) {  // back past the ground where there is no room
+TColor32 ReadableOn(TColor32 background, TColor32 color, double minContrast) {
+  const bool lighter = ColorLuma(color) > ColorLuma(background);
+  for (const int step : {lighter ? 4 : -4, lighter ? -4 : 4}) {  // if there is no room, try the other direction
     for (int amount = 0; std::abs(amount) <= 256; amount += step) {
       const TColor32 shade = ColorAddBrightness(color, amount);
-      if (ContrastRatio(shade, ground) >= least) return shade;
+      if (ContrastRatio(shade, background) >= minContrast) return shade;
     }
   }
   return color;

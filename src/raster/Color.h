@@ -58,9 +58,9 @@ TColor32 ColorTintHSL(TColor32 base, TColor32 tint, float amount);
 TColor32 ContrastColor(TColor32 color, bool strong);
 /// Returns the contrast ratio as defined by WCAG, from 1 for equal colours to 21 for black and white.
 double ContrastRatio(TColor32 a, TColor32 b);
-/// Returns the colour, made lighter or darker if its contrast ratio to the ground is below `least`. Small text needs
-/// 4.5.
-TColor32 ReadableOn(TColor32 ground, TColor32 color, double least = 4.5);
+/// Returns the colour, made lighter or darker if its contrast ratio to the background is below `minContrast`. The
+/// default suits small text.
+TColor32 ReadableOn(TColor32 background, TColor32 color, double minContrast = 4.5);
 /// Moves the colour toward its ContrastColor: all the way if strong, otherwise by 1 / divisor of the distance.
 TColor32 ColorShiftDamped(TColor32 color, bool strong, float divisor);
 

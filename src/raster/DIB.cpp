@@ -13,9 +13,10 @@ MESHLO_DEFINE_CLASS(TDIB)
 
 namespace {
 
-/// The image of everything that has no pixels.
+/// Returns the image that all empty TDIBs share.
 const std::shared_ptr<TDIBSharedImage>& EmptySharedDIB() {
-  static const auto& empty = *new std::shared_ptr(std::make_shared<TDIBSharedImage>());  // outlives EndLook
+  // Never destroyed, because EndLook still uses images after the destructors of static objects.
+  static const auto& empty = *new std::shared_ptr(std::make_shared<TDIBSharedImage>());
   return empty;
 }
 
@@ -23,7 +24,7 @@ std::int32_t Saturate(std::int64_t value) {
   return static_cast<std::int32_t>(std::clamp<std::int64_t>(value, -std::int64_t{MaxInt}, MaxInt));
 }
 
-/// Clip rectangles reach MaxInt, which must stay where it is.
+/// Moves a rectangle without overflow, because the edges of clip rectangles can be at MaxInt.
 TRect MovedSaturating(const TRect& rect, std::int64_t dx, std::int64_t dy) {
   return {Saturate(rect.Left + dx), Saturate(rect.Top + dy), Saturate(rect.Right + dx), Saturate(rect.Bottom + dy)};
 }
@@ -250,7 +251,7 @@ bool TDIB::ClipToRect(TRect& rect) const {
 }
 
 bool TDIB::ClipBlit(const TDIB& target, std::int32_t& x, std::int32_t& y, TRect& source) {
-  // 64 bits, since a target can reach to MaxInt.
+  // 64 bits, because the target can extend to MaxInt.
   const TRect& clip = target.clip_;
   std::int64_t left = source.Left, top = source.Top, right = source.Right, bottom = source.Bottom;
   std::int64_t toX = x, toY = y;

@@ -326,7 +326,7 @@ class TDIB : public TGraphic {
   template <class Alpha>
   void BlendSpan(std::int32_t left, std::int32_t right, std::int32_t y, TPixel color, Alpha alphaAt);
   template <class Work>
-  void Inside(const TRect& part, Work draw);
+  void DrawInside(const TRect& part, Work draw);
   template <class Warp>
   void WarpQuad(Warp warp, TDIB& dest, const TRect& source, const TRect& target, const TQuad& sourceQuad,
                 const TQuad& targetQuad, int interpolation);

@@ -23,7 +23,7 @@ void CopyRow(std::uint8_t* to, int toBytes, const std::uint8_t* from, int fromBy
 
 }  // namespace
 
-/// As ClipBlit, with the source cut to this image first.
+/// Like ClipBlit, but first clips the source rectangle to this image.
 bool TDIB::ClipSource(const TDIB& dest, std::int32_t& x, std::int32_t& y, TRect& source) const {
   const TRect inside = Intersection(source, AllPixels());
   if (inside.Empty() || !bits_ || !dest.bits_) return false;
@@ -39,7 +39,7 @@ void TDIB::DrawDIB(TDIB& dest, std::int32_t x, std::int32_t y, TRect source) {
   if (bytesPerPixel_ == 0 || (bitDepth_ != dest.bitDepth_ && dest.bitDepth_ < 24)) return;
   if (!ClipSource(dest, x, y, source)) return;
   const int height = source.Height();
-  // An image may be moved inside itself: then the rows that are overwritten go first.
+  // Within one image, rows that would be overwritten are copied first.
   const bool upwards = &dest == this && y > source.Top;
   for (int i = 0; i < height; ++i) {
     const int row = upwards ? height - 1 - i : i;
@@ -59,7 +59,7 @@ void TDIB::MakeRectOpaque(TRect rect) {
 void TDIB::CopyDIBAlpha(TDIB& dest, std::int32_t x, std::int32_t y, TRect source, int alpha) {
   if (alpha < 1 || dest.bitDepth_ < 24 || GetEmpty()) return;
   if (bitDepth_ != dest.bitDepth_) {
-    // The source keeps its depth and its alpha.
+    // Convert a copy, because the source must keep its depth and its alpha.
     Owned<TDIB> converted = CreateCopy(*this);
     converted->SetBitDepth(dest.bitDepth_);
     return converted->CopyDIBAlpha(dest, x, y, source.Moved(originX_, originY_), alpha);
@@ -95,7 +95,7 @@ void TDIB::ComposeDIBAlpha(TDIB& source2, std::int32_t x2, std::int32_t y2, TDIB
   const std::int32_t oldX = x, oldY = y;
   if (bitDepth_ < 24 || bitDepth_ != dest.bitDepth_ || bitDepth_ != source2.bitDepth_) return;
   if (!ClipSource(dest, x, y, source)) return;
-  // What the second source does not have is left as it is.
+  // Pixels outside the second source are not changed.
   TRect other = {x2 + x - oldX, y2 + y - oldY, x2 + x - oldX + source.Width(), y2 + y - oldY + source.Height()};
   const TPoint corner = {other.Left, other.Top};
   if (!source2.ClipSource(dest, x, y, other)) return;

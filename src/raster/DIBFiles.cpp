@@ -69,7 +69,7 @@ void TDIB::TakeStored(std::shared_ptr<TDIBSharedImage> image) {
   if (!GetEmpty() && bitDepth_ < 24) SetBitDepth(24);
 }
 
-/// Straight 32-bit pixels become this image's.
+/// Copies 32-bit pixels that are not premultiplied into this image.
 void TDIB::TakePixels(std::int32_t width, std::int32_t height, const TPixel* pixels) {
   auto image = std::make_shared<TDIBSharedImage>(width, height, 32);
   std::memcpy(image->Memory.get(), pixels, image->Size());
@@ -137,7 +137,7 @@ void TDIB::LoadTGAFile(StringView fileName) {
   const std::int64_t rowSize = std::int64_t{width} * depth / 8;
   const bool known = depth == 8 || depth == 16 || depth == 24 || depth == 32;
   if (header[2] != trueColor || !known || width == 0 || height == 0) throw EInvalidGraphic("DIB is invalid");
-  stream.SetPosition(stream.Position() + header[0]);  // past the text that identifies the image
+  stream.SetPosition(stream.Position() + header[0]);  // skip the text that identifies the image
   if (rowSize * height > stream.Remaining()) throw EReadError("Stream read error");
   auto image = std::make_shared<TDIBSharedImage>(width, height, depth);
   if (depth == 8) {

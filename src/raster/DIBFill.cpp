@@ -25,7 +25,7 @@ void TDIB::FillRectAlpha(const TRect& area, TPixel color, int alpha) {
   const TPixel pattern[4] = {scaled, scaled, scaled, scaled};
   const std::int64_t step = PixelAddress(rect.Left, rect.Top + 1) - PixelAddress(rect.Left, rect.Top);
   if (pixelMode_ == TDIBPixelMode::pmNormal && bytesPerPixel_ == 4 && alpha == 256 && std::abs(step) == 4 * width) {
-    // Rows without a gap are one long row.
+    // Fill rows without gaps between them as one long row.
     return FillRow(PixelsAt(PixelAddress(rect.Left, step > 0 ? rect.Top : rect.Bottom - 1)), width * rect.Height(),
                    color);
   }
@@ -42,7 +42,7 @@ void TDIB::FillRectAlpha(const TRect& area, TPixel color, int alpha) {
     } else if (pixelMode_ == TDIBPixelMode::pmSubtract) {
       bytesPerPixel_ == 4 ? SubtractPattern(PixelsAt(row), width, pattern) : SubtractBytes(row, width, scaled);
     } else {
-      // Channels of 24-bit images are cut down apart, those of 32 bits together.
+      // With 24 bits both products are rounded down separately, with 32 bits only their sum.
       const bool channel = pixelMode_ == TDIBPixelMode::pmChannel;
       const int first = channel ? PixelChannel : 0, last = channel ? PixelChannel : 2;
       for (int x = 0; x < width; ++x, row += bytesPerPixel_) {
@@ -84,7 +84,7 @@ void TDIB::FillOutsideRect(const TRect& r, TPixel color, int alpha) {
 
 void TDIB::FillRectF(const TRectF& rect, TPixel color, int alpha, int gamma) {
   if (bytesPerPixel_ < 3 || alpha < 1) return;
-  /// One edge in whole pixels and 256ths.
+  /// The position of an edge, in 256ths of a pixel.
   struct Edge {
     explicit Edge(double value)
         : Fixed(std::llrint(std::clamp(value, -1e6, 1e6) * 256 - 0.49999997)),
@@ -128,7 +128,7 @@ void TDIB::FillRectF(const TRectF& rect, TPixel color, int alpha, int gamma) {
   }
 }
 
-/// Writes a pattern of four pixels, of which the first belongs to the row's first pixel.
+/// Draws a row with a pattern of four pixels, beginning with the first.
 void TDIB::WritePatternRow(const TRect& row, const TPixel pattern[4], int alpha) {
   TPixel* pixels = PixelsAt(PixelAddress(row.Left, row.Top));
   const int width = row.Width();
@@ -185,7 +185,7 @@ void TDIB::FillRectGradient(const TRect& area, TPixel color1, TPixel color2, int
 void TDIB::FillHatchRect(const TRect& area, TPixel color1, TPixel color2, TPixel color3, int style) {
   TRect rect = area;
   if (bitDepth_ != 32 || !ClipToRect(rect)) return;
-  // Digits name the colours; rows count upwards from the origin, those of style 4 downwards.
+  // The digits are colour numbers. Styles 2 and 3 count the pattern's rows upwards, the others downwards.
   static constexpr const char* styles[] = {"1212212112122121", "1323313223133231", "2313323213233232",
                                            "1311323113111111", "1111123113311111"};
   const bool known = style >= 1 && style <= 4;

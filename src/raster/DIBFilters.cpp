@@ -13,7 +13,7 @@ namespace meshlo {
 namespace {
 
 constexpr int SmoothEdges = 0x40000000;
-constexpr int BorderWidth = 3;  // as far as the widest kernel reaches
+constexpr int BorderWidth = 3;  // the reach of the widest kernel
 
 IppiRect ToRegion(const TRect& rect) { return {rect.Left, rect.Top, rect.Width(), rect.Height()}; }
 
@@ -91,7 +91,7 @@ void TDIB::ResampleRect(TDIB& dest, TRect source, const TRect& area, double xFac
          static_cast<int>(dest.stride_), to, xFactor, yFactor, xShift, yShift, interpolation, work.data());
 }
 
-/// The two warps differ only in the library's function.
+/// Clips and converts the arguments of a warp function of the signal library.
 template <class Warp>
 void TDIB::WarpQuad(Warp warp, TDIB& dest, const TRect& source, const TRect& target, const TQuad& sourceQuad,
                     const TQuad& targetQuad, int interpolation) {
@@ -154,7 +154,7 @@ void TDIB::PremultiplyRect(TRect rect) {
   ippiAlphaPremul_8u_AC4IR(PixelAddress(rect.Left, rect.Top), static_cast<int>(stride_), {rect.Width(), rect.Height()});
 }
 
-/// Replaces each pixel of the rectangle by what `work` makes of it.
+/// Replaces each pixel of the rectangle by the result of `work`.
 template <class Work>
 void TDIB::MapPixels(const TRect& rect, Work work) {
   for (std::int32_t y = rect.Top; y < rect.Bottom; ++y) {
@@ -205,7 +205,7 @@ void TDIB::AlphaFromMask(const TDIB& mask) {
 }
 
 void TDIB::BoxBlurRect(TRect rect, TPoint maskSize, TPoint anchor) {
-  // Each result reads the mask around it: only pixels with all of it inside the rectangle change.
+  // Each result depends on all pixels of the box around it, so only pixels whose box is inside the rectangle change.
   rect = Intersection(rect, AllPixels());
   if (rect.Empty()) return;
   const IppiSize size = {rect.Width() - maskSize.X + 1, rect.Height() - maskSize.Y + 1};
@@ -242,7 +242,7 @@ void TDIB::AddShadow(int radius, int opacity16, std::int32_t dx, std::int32_t dy
   ResizeCanvas({margin, margin, margin, margin}, 0, 0);
   Owned<TDIB> mask = CreateDIB(width_, height_, 8);
   mask->ExtractAlpha(*this);
-  // A positive radius is that many soft passes, a negative one a single wide one.
+  // A positive radius is the number of narrow passes. A negative one makes a single wide pass.
   const int passes = radius >= 0 ? radius : 1, reach = radius >= 0 ? 1 : -radius;
   for (int i = 0; i < passes; ++i) {
     mask->BoxBlurRect(mask->BoundsRect(), {2 * reach + 1, 2 * reach + 1}, {reach, reach});

@@ -3,7 +3,8 @@
 
 #include "raster/DIB.h"
 
-// The per-pixel operators: one set for each depth and pixel mode, so that drawing tests neither.
+// The operators for single pixels. There is a set for each depth and pixel mode, so that drawing functions need not
+// test them.
 
 namespace meshlo {
 
@@ -21,7 +22,7 @@ void Set(std::uint8_t* pixel, TPixel color, int) {
   std::memcpy(pixel, &color, Bytes);
 }
 
-/// Applies `work(pixel byte, colour byte)` to each byte.
+/// Replaces each byte by the clamped result of `work(pixel byte, colour byte)`.
 template <int Bytes, class Work>
 void Each(std::uint8_t* pixel, TPixel color, Work work) {
   for (int i = 0; i < Bytes; ++i, color >>= 8) {
@@ -34,7 +35,7 @@ int Mix(int pixel, int color, int alpha) { return pixel + ((color - pixel) * alp
 template <int Bytes>
 void Blend(std::uint8_t* pixel, TPixel color, int alpha, int) {
   if (Bytes == 4 && alpha >= 0 && alpha <= 256) {
-    // Two channels at once, each with room above it.
+    // Calculate two channels at a time, with eight free bits above each.
     constexpr TPixel low = 0x00FF00FF;
     const TPixel old = Get<4>(pixel), share = static_cast<TPixel>(alpha), rest = 256 - share;
     const TPixel even = (old & low) * rest + (color & low) * share;

@@ -30,9 +30,9 @@ int CornerRadius(const TRect& r, int radius) {
 
 }  // namespace
 
-/// Draws with the clip narrowed to a part of the image.
+/// Calls `draw` with the clip rectangle reduced to a part of the image.
 template <class Work>
-void TDIB::Inside(const TRect& part, Work draw) {
+void TDIB::DrawInside(const TRect& part, Work draw) {
   const TRect old = clip_;
   clip_ = Intersection(clip_, part);
   if (!clip_.Empty()) draw();
@@ -46,7 +46,7 @@ void TDIB::FillRoundRect(const TRect& r, int radius, TPixel color, int alpha, bo
   FillRectAlpha({r.Left + radius, r.Top, r.Right - radius, r.Top + radius}, color, alpha);
   FillRectAlpha({r.Left + radius, r.Bottom - radius, r.Right - radius, r.Bottom}, color, alpha);
   for (const Corner& corner : Corners(r, radius, roundTL, roundTR, roundBL, roundBR)) {
-    Inside(corner.Square, [&] {
+    DrawInside(corner.Square, [&] {
       if (corner.Round) {
         FillCircleAA(color, corner.CenterX, corner.CenterY, 0, radius + 1.f, alpha / 256.f);
       } else {
@@ -76,7 +76,7 @@ void TDIB::FrameRoundRect(const TRect& r, int radius, int width, TPixel color, i
   }
   for (const Corner& corner : Corners(r, radius, roundTL, roundTR, roundBL, roundBR)) {
     const TRect& s = corner.Square;
-    Inside(s, [&] {
+    DrawInside(s, [&] {
       if (corner.Round) {
         return FillCircleAA(color, corner.CenterX, corner.CenterY, radius + 1.f - width, radius + 1.f, alpha / 256.f);
       }
@@ -92,9 +92,9 @@ void TDIB::FrameRoundRect(const TRect& r, int radius, int width, TPixel color, i
 void TDIB::FillRoundRectGradient(const TRect& r, int radius, TPixel color1, TPixel color2, int alpha, bool roundTL,
                                  bool roundTR, bool roundBL, bool roundBR) {
   radius = CornerRadius(r, radius);
-  // One gradient for all parts, each of which shows its own piece of it.
+  // All parts show the same gradient, each its own section.
   const auto fill = [&](const TRect& part) {
-    Inside(part, [&] { FillRectGradient(r, color1, color2, alpha, GradientWithoutEnds); });
+    DrawInside(part, [&] { FillRectGradient(r, color1, color2, alpha, GradientWithoutEnds); });
   };
   fill({r.Left + radius, r.Top, r.Right - radius, r.Top + radius});
   fill({r.Left, r.Top + radius, r.Right, r.Bottom - radius});
@@ -108,8 +108,8 @@ void TDIB::FillRoundRectGradient(const TRect& r, int radius, TPixel color1, TPix
     }
     for (int y = square.Top; y < square.Bottom; ++y) {
       const TPixel color = PackFloatColor(MixColors(from, to, double(y - r.Top + 1) / (r.Height() + 1)));
-      Inside({square.Left, y, square.Right, y + 1},
-             [&] { FillCircleAA(color, corner.CenterX, corner.CenterY, 0, radius + 1.f, alpha / 256.f); });
+      DrawInside({square.Left, y, square.Right, y + 1},
+                 [&] { FillCircleAA(color, corner.CenterX, corner.CenterY, 0, radius + 1.f, alpha / 256.f); });
     }
   }
 }

@@ -14,24 +14,24 @@ namespace {
 
 constexpr float Pi = std::numbers::pi_v<float>;
 
-// Without branches and calls, so that loops of these become vectors.
+// These have neither branches nor calls, so that the compiler can vectorize loops that use them.
 
-/// The nearest whole number, ties to even, for numbers up to 2^22.
+/// Rounds to the nearest integer, ties to even. The value must be below 2^22.
 float Nearest(float value) {
-  constexpr float wholeNumbersOnly = 12582912;  // 1.5 * 2^23
-  return (value + wholeNumbersOnly) - wholeNumbersOnly;
+  constexpr float roundingOffset = 12582912;  // 1.5 * 2^23
+  return (value + roundingOffset) - roundingOffset;
 }
 
-/// 0 to 256.
+/// Rounds to an alpha of 0 to 256.
 int ToAlpha(float value) {
   value = value > 0 ? value : 0;
   return static_cast<int>(Nearest(value < 256 ? value : 256));
 }
 
-/// 1 at whole numbers and 0 halfway.
+/// A triangle wave: 1 at integers and 0 halfway between them.
 float Triangle(float x) { return 1 - 2 * std::abs(x - Nearest(x)); }
 
-/// The angle whose tangent is x, to 0.00001.
+/// Returns the arctangent with an error below 0.00001.
 float ArcTan(float x) {
   const float size = std::abs(x), t = size > 1 ? 1 / size : size, t2 = t * t;
   const float series =
@@ -46,7 +46,8 @@ TRect RoundBox(float cx, float cy, float rx, float ry) {
           RoundToInt(cy + ry + 0.5)};
 }
 
-/// The pixels of one row that a disc's edge crosses on either side, and what lies between them.
+/// One row of a disc. Its edge crosses the pixels from Left to LeftEnd and from RightStart to Right. Those in between
+/// are within the radius `core`.
 struct Chord {
   Chord(const TRect& box, float cx, float dy, float radius, float core) {
     const double outer = std::sqrt(std::max(double(radius) * radius - double(dy) * dy, 0.0)) + 0.5;
@@ -60,7 +61,7 @@ struct Chord {
   int Left, LeftEnd, RightStart, Right;
 };
 
-/// Falls from 1 to 0 with `u`, straight when the curve is 0 and bent by it otherwise.
+/// Maps 0 to 1 to the same range, exponentially or, with a curve of 0, unchanged.
 class Falloff {
  public:
   explicit Falloff(float curve) : curve_(std::max(curve, -0.999f)), log_(std::log(curve_ + 1)) {}
@@ -72,7 +73,7 @@ class Falloff {
 
 }  // namespace
 
-/// Blends each pixel of a row with an alpha of its own; `alphaAt(x)` answers 0 to 256.
+/// Blends each pixel of a row with the alpha that `alphaAt(x)` returns, 0 to 256.
 template <class Alpha>
 void TDIB::BlendSpan(std::int32_t left, std::int32_t right, std::int32_t y, TPixel color, Alpha alphaAt) {
   const bool adds = pixelMode_ == TDIBPixelMode::pmAdd;
@@ -173,7 +174,7 @@ void TDIB::FillEllipseAA(TPixel color, float cx, float cy, float radius, float a
       return d < radius ? falloff(1 - d / radius) * opacity * 256 : 0;
     };
     if (addsGray) {
-      // Rounded once, so that faint lights do not vanish.
+      // Round only once, so that faint light does not vanish.
       for (std::int32_t x = box.Left; x < box.Right; ++x) {
         SetPixel(x, y, static_cast<TPixel>(std::min(ToAlpha(intensity(x) * level / 256), 255)) * 0x01010101);
       }
@@ -242,7 +243,7 @@ void TDIB::DrawLineAA(TPixel color, std::uint32_t caps, float x1, float y1, floa
   const float perLength = squaredLength > 0 ? 1 / squaredLength : 0;
   const bool level = std::abs(dy) <= 0x1p-16f;
   const float slope = level ? 0 : dx / dy;
-  const float reach = halfWidth * std::sqrt(1 + slope * slope);  // along the row, to the line's edges
+  const float reach = halfWidth * std::sqrt(1 + slope * slope);  // horizontal distance from the centre line to an edge
   for (std::int32_t y = box.Top; y < box.Bottom; ++y) {
     const double center = x1 + double(y - y1) * slope;
     const int left = level ? box.Left : std::max(RoundToInt(center - reach), box.Left);

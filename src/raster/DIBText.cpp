@@ -27,7 +27,7 @@ void TDIB::DrawTextRectF(TQuickFont& font, StringView text, TRectD& rect, std::u
   const String terminated(text);
   const double top = clip_.Top - font.YOffset;
   TQFTextRequest request;
-  // Glyphs are drawn into 32-bit pixels only; any other image gets an area without one.
+  // Glyphs can only be drawn on 32-bit pixels. For other images, the request gets no pixels.
   if (bitDepth_ == 32 && !clip_.Empty()) {
     request.Pixels = PixelAddress(clip_.Left, clip_.Top);
     request.Stride = static_cast<std::uint32_t>(stride_);

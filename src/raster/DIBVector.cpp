@@ -14,7 +14,8 @@ VectorRenderer* TDIB::GetVectorEngine() {
   if (vector_ || !VectorCreateInstance) return vector_;
   vector_ = VectorCreateInstance(this);
   if (!vector_) return nullptr;
-  // Large scales get by with a coarser resolution. Single precision, so that 144 gives 96 and not a little more.
+  // At a large scale, a coarser resolution is enough. With single precision, 144 gives exactly 96 and not slightly
+  // more.
   if (const float scale = TextPixelsPerInch ? float(TextPixelsPerInch()) * 0.6666667f : 96.0f; scale > 96) {
     vector_->SetResolutionScale(192 / scale);
   }
@@ -59,7 +60,7 @@ void TDIB::VectorRotateAbout(float px, float py, float angle, float dx, float dy
 
 namespace {
 
-/// Red, green, blue and alpha in the steps of colour tables.
+/// Red, green, blue and alpha in the units of colour tables.
 using Channels = std::array<float, 4>;
 
 constexpr int Entries = 256;
@@ -83,7 +84,7 @@ class PaintTable {
   std::uint16_t entries_[Entries][4] = {};
 };
 
-/// The level is added to the colour, not to its alpha.
+/// Converts a colour. The level is added to red, green and blue, but not to alpha.
 Channels ChannelsOf(TColor32 color, float level = 0) {
   Channels channels;
   for (int c = 0; c < 4; ++c) {
@@ -126,7 +127,7 @@ void TDIB::SetVectorAlphaGradientFrom(TColor32 color, float level1, float level2
 void TDIB::VectorDiscWithRing(double cx, double cy, double radius, double width) {
   VectorRenderer* r = GetVectorEngine();
   if (!r) return;
-  const double inner = radius - 0.70710678118;  // hides the seam between ring and disc
+  const double inner = radius - 0.70710678118;  // overlaps, so that no seam shows between ring and disc
   r->BeginPath();
   r->AddEllipse(cx, cy, radius + width, radius + width, 1);
   r->AddEllipse(cx, cy, inner, inner, 0);
@@ -154,17 +155,17 @@ void TDIB::VectorFillPillow(TPixel color, int alpha, double bulge, double factor
 
 namespace {
 
-/// Distance of the control points of a quarter circle from its corner, for a radius of 1.
+/// The distance between the control points of a quarter circle with radius 1 and its corner.
 constexpr double ArcControl = 0.44771525263786316;
 
-/// Factors of the control points of the corner modes from 2 on.
+/// The factors for the control points of corner modes 2 and above.
 constexpr float CornerCurves[][6] = {
     {1, 0.5f, 0, 0, 1, 0.5f}, {0.5f, 1, 0, 0, 0.5f, 1}, {0, 1, 0, -1, 0, 1},      {1, 0, -1, 0, 1, 0},
     {0, 0, 1, -1, 0, 0},      {0, 0, -1, 1, 0, 0},      {1, 0.5f, 0, 0, 1, 0.5f}, {0.5f, 1, 0, 0, 0.5f, 1},
     {1, 0, 0, 0, 1, 0},       {0, 1, 0, 0, 0, 1},       {1, 1, 0, 0, 1, 1},       {1, 1, 0, 0, 0, 0},
 };
 
-/// Builds an outline and leaves out what would have no length.
+/// Adds an outline to the renderer, without segments that have no length.
 class OutlineBuilder {
  public:
   OutlineBuilder(VectorRenderer& renderer, TPointD start) : renderer_(renderer), start_(start), at_(start) {
@@ -195,7 +196,8 @@ class OutlineBuilder {
   TPointD start_, at_;
 };
 
-/// A corner between the point V on its vertical side and the point H on its horizontal side. Sides are -1 or 1.
+/// A corner of the outline. V is its end on the vertical side and H its end on the horizontal side. SideX and SideY are
+/// -1 or 1.
 struct Corner {
   TPointD At, V, H;
   double SideX, SideY, Size, Curve;
@@ -215,7 +217,7 @@ struct Corner {
   }
 
   void Draw(OutlineBuilder& outline, bool fromVertical) const {
-    // The curve from V to H; the other way it has the same points in reverse.
+    // These are the points from V to H. The other direction uses them in reverse.
     TPointD points[7] = {V, {}, {}, {}, {}, {}, H};
     const std::size_t last = Mode == 1 ? 3 : 6;
     if (Mode == 1) {

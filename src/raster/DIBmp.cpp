@@ -8,7 +8,7 @@ MESHLO_DEFINE_CLASS(TDIBmp)
 
 namespace {
 
-/// Upwards to the next whole number; in double precision, where whole numbers stay.
+/// Rounds up to an integer. With double precision, integers stay as they are.
 std::int32_t Ceiling(double value) { return static_cast<std::int32_t>(std::lrint(value + 0.49999996)); }
 
 }  // namespace

@@ -10,7 +10,7 @@ namespace meshlo {
 
 namespace {
 
-/// Red, green, blue, alpha; 0 to 255, premultiplied.
+/// Premultiplied red, green, blue and alpha, each 0 to 255.
 using Pixel = std::array<float, 4>;
 
 Pixel ReadPixel(const TImageSource& image, int x, int y) {
@@ -24,7 +24,7 @@ Pixel ReadPixel(const TImageSource& image, int x, int y) {
 
 std::uint8_t ToByte(float value) { return static_cast<std::uint8_t>(std::lrint(std::clamp(value, 0.f, 255.f))); }
 
-/// Lays a pixel over the target's, both premultiplied.
+/// Draws a pixel over that of the target. Both are premultiplied.
 void Over(const TPaintContext& target, int x, int y, const Pixel& pixel) {
   if (pixel[3] <= 0) return;
   const float rest = 1 - pixel[3] / 255;
@@ -42,7 +42,7 @@ void Over(const TPaintContext& target, int x, int y, const Pixel& pixel) {
   out[3] = ToByte(pixel[3] + out[3] * rest);
 }
 
-/// Which source pixels make up each target pixel of one axis.
+/// The source pixels that contribute to a target pixel, along one axis.
 struct Taps {
   int First = 0;
   std::vector<float> Weights;
@@ -77,7 +77,7 @@ struct Point {
   double X, Y;
 };
 
-/// A convex shape of four corners, and what up to four cuts leave of it.
+/// A convex shape with four corners, or what is left of it after up to four cuts.
 class Polygon {
  public:
   Polygon() = default;
@@ -85,7 +85,7 @@ class Polygon {
     for (const Point& corner : corners) Add(corner);
   }
 
-  /// The part with side * (coordinate - at) >= 0.
+  /// Returns the part where side * (coordinate - at) >= 0.
   Polygon Cut(double Point::*coordinate, double at, double side) const {
     Polygon result;
     for (int i = 0; i < size_; ++i) {
@@ -104,7 +104,7 @@ class Polygon {
     for (int i = 0; i < size_; ++i) twice += corners_[i].X * Next(i).Y - Next(i).X * corners_[i].Y;
     return std::abs(twice) / 2;
   }
-  /// The pixels that it reaches into.
+  /// Returns the range of pixels that the shape touches, along one axis.
   std::pair<double, double> PixelRange(double Point::*coordinate) const {
     const auto [low, high] =
         std::ranges::minmax(std::span(corners_.data(), size_), {}, [&](const Point& p) { return p.*coordinate; });
@@ -116,7 +116,7 @@ class Polygon {
   void Add(const Point& corner) { corners_[size_++] = corner; }
   const Point& Next(int i) const { return corners_[i + 1 < size_ ? i + 1 : 0]; }
 
-  std::array<Point, 20> corners_;  // a cut adds half as many at most, however it is rounded
+  std::array<Point, 20> corners_;  // each cut adds at most half as many, even with rounding errors
   int size_ = 0;
 };
 
@@ -128,7 +128,7 @@ TDrawContext::TDrawContext(const TPaintContext& target) : target_(target) {
 }
 
 template <class Draw>
-void TDrawContext::InEachPart(Draw draw) {
+void TDrawContext::ForEachPart(Draw draw) {
   const TRect clip = state_.Clip;
   for (const TRect& part : parts_) {
     state_.Clip = Intersection(clip, part);
@@ -154,7 +154,7 @@ void TDrawContext::CoverPixel(int x, int y, float coverage) {
 }
 
 void TDrawContext::StrokeLine(double x1, double y1, double x2, double y2) {
-  InEachPart([&] { DrawLine(x1, y1, x2, y2); });
+  ForEachPart([&] { DrawLine(x1, y1, x2, y2); });
 }
 
 void TDrawContext::DrawLine(double x1, double y1, double x2, double y2) {
@@ -173,7 +173,7 @@ void TDrawContext::DrawLine(double x1, double y1, double x2, double y2) {
     const auto area = [&row](int x) { return row.Cut(&Point::X, x, 1).Cut(&Point::X, x + 1, -1).Area(); };
     double covered = 0;
     for (int x = int(std::max(left, double(state_.Clip.Left))); x < last; ++x) {
-      // Between its ends an upright line covers each pixel alike.
+      // Between its ends, a horizontal or vertical line covers all pixels equally.
       if (!upright || x <= left + 1 || x >= right - 1 || covered == 0) covered = area(x);
       if (covered > 0) CoverPixel(x, y, state_.Antialias ? float(covered) : covered >= 0.5);
     }
@@ -189,7 +189,7 @@ void TDrawContext::StrokeRectOutline(const TRect& rect) {
   };
   const int left = rect.Left, top = rect.Top, right = rect.Right, bottom = rect.Bottom;
   if (right <= left || bottom <= top) return;
-  InEachPart([&] {
+  ForEachPart([&] {
     cover({left, top, right, top + 1});
     if (bottom - top > 1) cover({left, bottom - 1, right, bottom});
     cover({left, top + 1, left + 1, bottom - 1});
@@ -199,7 +199,7 @@ void TDrawContext::StrokeRectOutline(const TRect& rect) {
 
 void TDrawContext::ClearRect(const TRect& rect) {
   const int bytes = target_.Order == PixelOrder::Gray ? 1 : 4;
-  InEachPart([&] {
+  ForEachPart([&] {
     const TRect box = Intersection(rect, state_.Clip);
     if (box.Empty()) return;
     for (int y = box.Top; y < box.Bottom; ++y) {
@@ -210,7 +210,7 @@ void TDrawContext::ClearRect(const TRect& rect) {
 }
 
 void TDrawContext::DrawImage(const TImageSource& image, const TRect& dest) {
-  InEachPart([&] { DrawImagePart(image, dest); });
+  ForEachPart([&] { DrawImagePart(image, dest); });
 }
 
 void TDrawContext::DrawImagePart(const TImageSource& image, const TRect& dest) {

@@ -57,7 +57,7 @@ class TDrawContext {
   void CoverPixel(int x, int y, float coverage);
   /// Calls `draw` for each part of the target, with the clip rectangle reduced to this part.
   template <class Draw>
-  void InEachPart(Draw draw);
+  void ForEachPart(Draw draw);
   void DrawLine(double x1, double y1, double x2, double y2);
   void DrawImagePart(const TImageSource& image, const TRect& dest);
 

@@ -24,10 +24,10 @@ inline FloatColor MixColors(const FloatColor& a, const FloatColor& b, double t) 
 
 /// Rounds each channel to the nearest byte, ties to even.
 inline TPixel PackFloatColor(const FloatColor& color) {
-  constexpr double wholeNumbersOnly = 0x1.8p52;  // adding it moves the rounded number into the lowest bits
+  constexpr double roundingOffset = 0x1.8p52;  // adding it moves the rounded number into the lowest bits
   TPixel pixel = 0;
   for (int i = 0; i < 4; ++i) {
-    const double rounded = std::clamp(color[i], 0.0, 255.0) + wholeNumbersOnly;
+    const double rounded = std::clamp(color[i], 0.0, 255.0) + roundingOffset;
     pixel |= static_cast<TPixel>(std::bit_cast<std::uint64_t>(rounded) & 0xFF) << 8 * i;
   }
   return pixel;

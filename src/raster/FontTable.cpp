@@ -22,13 +22,13 @@ struct Table {
 };
 
 Table& Fonts() {
-  static auto& table = *new Table;  // outlives EndLook
+  static auto& table = *new Table;  // never destroyed, because EndLook runs after static destructors
   return table;
 }
 
 bool SameName(std::string_view a, std::string_view b) { return SameText(ToUtf16(a), ToUtf16(b)); }
 
-/// The folder of the fonts that belong to the host; empty when they are missing.
+/// Returns the folder of the host's own fonts, or an empty string if it is missing.
 String FindArtworkFontFolder() {
   for (const String& folder : {GetModuleFolder(), GetSharedLibrariesFolder()}) {
     const String fonts = folder + u"Artwork/Fonts";
@@ -37,7 +37,7 @@ String FindArtworkFontFolder() {
   return {};
 }
 
-/// What one face sets; 0 keeps what its base has.
+/// The values of a face. A value of 0 keeps that of the base.
 struct Face {
   const char* Name;
   const char* Base;

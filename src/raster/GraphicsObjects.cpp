@@ -9,7 +9,7 @@ MESHLO_DEFINE_CLASS(TBrush)
 
 namespace {
 
-/// Holds the lock of the canvas that owns the object, so that a thread that draws never sees half an assignment.
+/// Holds the lock of the canvas that owns the object, so that no other thread draws with half of the new values.
 struct OwnerGuard {
   explicit OwnerGuard(TGraphicsObject& object) : Object(object) { Object.Lock(); }
   ~OwnerGuard() { Object.Unlock(); }

@@ -74,7 +74,7 @@ void TIcon::LoadFromStream(TStream& stream) {
   stream.SetPosition(start + best.Offset);
 
   BmpHeader header = ReadBmpHeader(stream);
-  // The header counts the rows of the mask too.
+  // The height in the header includes the rows of the mask.
   if (header.Width != best.Width || header.Height != best.Height * 2) RaiseInvalidIcon();
   header.Height = best.Height;
   const auto colors = ReadBmpPixels(stream, header);

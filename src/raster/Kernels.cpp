@@ -21,8 +21,9 @@ using Bytes = std::uint8_t __attribute__((vector_size(32)));
 using Words = std::uint16_t __attribute__((vector_size(32)));  // two for each pixel
 using Longs = std::uint32_t __attribute__((vector_size(32)));  // one for each pixel
 
-/// Eight pixels, with their bytes in two halves: blue and red, green and alpha. So each byte has room above it, and
-/// none has to change its place. Vectors travel by reference: passing them by value depends on the processor.
+/// Eight pixels in two vectors, one with blue and red, one with green and alpha. Each byte thus has 16 bits for
+/// calculations without being moved to another place. Vectors are passed by reference, because the calling convention
+/// for values depends on the processor.
 struct Pixels {
   Words BlueRed, GreenAlpha;
 };
@@ -34,7 +35,7 @@ MESHLO_INLINE void Load(const void* from, Pixels& pixels) {
   pixels.GreenAlpha = both >> 8;
 }
 
-/// Takes the upper byte of each word.
+/// Stores the upper byte of each word.
 MESHLO_INLINE void StoreHigh(void* to, const Pixels& pixels) {
   const Words both = pixels.BlueRed >> 8 | (pixels.GreenAlpha & 0xFF00);
   std::memcpy(to, &both, sizeof both);
@@ -50,7 +51,7 @@ MESHLO_INLINE void Repeat(const TPixel pattern[4], Bytes& all) {
   std::memcpy(reinterpret_cast<char*>(&all) + 16, pattern, 16);
 }
 
-/// One alpha for each pixel, to the words of both halves.
+/// Copies the alpha of each pixel to both of its words.
 MESHLO_INLINE void Spread(const std::uint16_t* from, Words& alphas) {
   using Eight = std::uint16_t __attribute__((vector_size(16)));
   Eight eight;
@@ -60,9 +61,9 @@ MESHLO_INLINE void Spread(const std::uint16_t* from, Words& alphas) {
   std::memcpy(&alphas, &spread, sizeof alphas);
 }
 
-/// Runs `work(row, source)` on eight pixels at a time; the last few go through a buffer of their own.
+/// Calls `work(row, source)` for eight pixels at a time. The last few are copied to a buffer of eight.
 template <class Source, class Work>
-MESHLO_INLINE void EachStep(TPixel* row, const Source* source, int count, Work work) {
+MESHLO_INLINE void ForEachEightPixels(TPixel* row, const Source* source, int count, Work work) {
   for (; count >= PixelsAtOnce; count -= PixelsAtOnce, row += PixelsAtOnce, source += PixelsAtOnce) work(row, source);
   if (count <= 0) return;
   TPixel rest[PixelsAtOnce] = {};
@@ -73,7 +74,7 @@ MESHLO_INLINE void EachStep(TPixel* row, const Source* source, int count, Work w
   std::memcpy(row, rest, count * sizeof(TPixel));
 }
 
-/// old * (256 - alpha) + color * alpha; the words of `alpha` belong to both halves.
+/// Writes (old * (256 - alpha) + color * alpha) / 256. The same `alpha` applies to both halves of the pixels.
 MESHLO_INLINE void Mix(TPixel* to, const Pixels& colors, const Words& alpha) {
   Pixels pixels;
   Load(to, pixels);
@@ -108,7 +109,7 @@ MESHLO_INLINE void Over(TPixel* to, const Bytes& source) {
 
 }  // namespace
 
-// The C library fills 32-bit values as fast as bytes.
+// wmemset fills 32-bit values as fast as memset fills bytes.
 static_assert(sizeof(wchar_t) == sizeof(TPixel));
 void FillRow(TPixel* row, int count, TPixel color) {
   std::wmemset(reinterpret_cast<wchar_t*>(row), static_cast<wchar_t>(color),
@@ -119,7 +120,7 @@ MESHLO_VECTORIZED void BlendRow(TPixel* row, int count, TPixel color, int alpha)
   Pixels colors;
   Repeat(color, colors);
   const Words alphas = Words{} + static_cast<std::uint16_t>(alpha);
-  EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINED { Mix(to, colors, alphas); });
+  ForEachEightPixels(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINED { Mix(to, colors, alphas); });
 }
 
 TPixel BlendFinely(TPixel pixel, TPixel color, int share) {
@@ -134,7 +135,7 @@ TPixel BlendFinely(TPixel pixel, TPixel color, int share) {
 MESHLO_VECTORIZED void BlendRowAlphas(TPixel* row, int count, TPixel color, const std::uint16_t* alphas) {
   Pixels colors;
   Repeat(color, colors);
-  EachStep(row, alphas, count, [&](TPixel* to, const std::uint16_t* from) MESHLO_INLINED {
+  ForEachEightPixels(row, alphas, count, [&](TPixel* to, const std::uint16_t* from) MESHLO_INLINED {
     Words alpha;
     Spread(from, alpha);
     Mix(to, colors, alpha);
@@ -144,7 +145,7 @@ MESHLO_VECTORIZED void BlendRowAlphas(TPixel* row, int count, TPixel color, cons
 MESHLO_VECTORIZED void AddRowAlphas(TPixel* row, int count, TPixel color, const std::uint16_t* alphas) {
   Pixels colors;
   Repeat(color, colors);
-  EachStep(row, alphas, count, [&](TPixel* to, const std::uint16_t* from) MESHLO_INLINED {
+  ForEachEightPixels(row, alphas, count, [&](TPixel* to, const std::uint16_t* from) MESHLO_INLINED {
     Words alpha;
     Spread(from, alpha);
     const Pixels scaled = {colors.BlueRed * alpha, colors.GreenAlpha * alpha};
@@ -156,7 +157,7 @@ MESHLO_VECTORIZED void AddRowAlphas(TPixel* row, int count, TPixel color, const 
 }
 
 MESHLO_VECTORIZED void OverRow(TPixel* row, const TPixel* source, int count) {
-  EachStep(row, source, count, [](TPixel* to, const TPixel* from) MESHLO_INLINED {
+  ForEachEightPixels(row, source, count, [](TPixel* to, const TPixel* from) MESHLO_INLINED {
     Bytes bytes;
     std::memcpy(&bytes, from, sizeof bytes);
     Over(to, bytes);
@@ -165,7 +166,7 @@ MESHLO_VECTORIZED void OverRow(TPixel* row, const TPixel* source, int count) {
 
 MESHLO_VECTORIZED void OverRowAlpha(TPixel* row, const TPixel* source, int count, int alpha) {
   const Words factor = Words{} + static_cast<std::uint16_t>(alpha);
-  EachStep(row, source, count, [&](TPixel* to, const TPixel* from) MESHLO_INLINED {
+  ForEachEightPixels(row, source, count, [&](TPixel* to, const TPixel* from) MESHLO_INLINED {
     Pixels scaled;
     Load(from, scaled);
     scaled.BlueRed *= factor;
@@ -178,7 +179,7 @@ MESHLO_VECTORIZED void OverRowAlpha(TPixel* row, const TPixel* source, int count
 
 MESHLO_VECTORIZED void MixRow(TPixel* row, const TPixel* source, int count, int alpha) {
   const Words alphas = Words{} + static_cast<std::uint16_t>(alpha);
-  EachStep(row, source, count, [&](TPixel* to, const TPixel* from) MESHLO_INLINED {
+  ForEachEightPixels(row, source, count, [&](TPixel* to, const TPixel* from) MESHLO_INLINED {
     Pixels colors;
     Load(from, colors);
     Mix(to, colors, alphas);
@@ -203,7 +204,7 @@ MESHLO_VECTORIZED void FillPattern(TPixel* row, int count, const TPixel pattern[
 MESHLO_VECTORIZED void AddPattern(TPixel* row, int count, const TPixel pattern[4]) {
   Bytes term;
   Repeat(pattern, term);
-  EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINED {
+  ForEachEightPixels(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINED {
     Bytes bytes;
     std::memcpy(&bytes, to, sizeof bytes);
     AddSaturated(to, bytes, term);
@@ -213,7 +214,7 @@ MESHLO_VECTORIZED void AddPattern(TPixel* row, int count, const TPixel pattern[4
 MESHLO_VECTORIZED void SubtractPattern(TPixel* row, int count, const TPixel pattern[4]) {
   Bytes term;
   Repeat(pattern, term);
-  EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINED {
+  ForEachEightPixels(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINED {
     Bytes bytes;
     std::memcpy(&bytes, to, sizeof bytes);
     bytes = (bytes - term) & reinterpret_cast<Bytes>(bytes > term);
@@ -255,18 +256,18 @@ namespace {
 
 using Channels = double __attribute__((vector_size(32)));
 
-MESHLO_VECTORIZED void PlaceColors(std::uint16_t (*table)[4], const double* places, int count, const float start[4],
-                                   const float difference[4]) {
+MESHLO_VECTORIZED void FillRampEntries(std::uint16_t (*table)[4], const double* positions, int count,
+                                       const float start[4], const float difference[4]) {
   using Numbers = std::int32_t __attribute__((vector_size(16)));
   using Entry = std::uint16_t __attribute__((vector_size(8)));
-  const Channels none = {}, most = none + 32640;
-  const Channels roundsAll = none + 0x1.8p52;  // numbers of this size have no fraction
+  const Channels lowest = {}, highest = lowest + 32640;
+  const Channels roundingOffset = lowest + 0x1.8p52;  // doubles of this size have no fraction, so adding it rounds
   const Channels from = {start[0], start[1], start[2], start[3]};
   const Channels by = {difference[0], difference[1], difference[2], difference[3]};
   for (int i = 0; i < count; ++i) {
-    Channels value = places[i] * by + from + roundsAll - roundsAll;
-    value = value > none ? value : none;
-    value = value < most ? value : most;
+    Channels value = positions[i] * by + from + roundingOffset - roundingOffset;
+    value = value > lowest ? value : lowest;
+    value = value < highest ? value : highest;
     const Entry entry = __builtin_convertvector(__builtin_convertvector(value, Numbers), Entry);
     std::memcpy(table[i], &entry, sizeof entry);
   }
@@ -276,15 +277,15 @@ MESHLO_VECTORIZED void PlaceColors(std::uint16_t (*table)[4], const double* plac
 
 void BuildGradientRamp(std::uint16_t (*table)[4], int count, const float start[4], const float difference[4],
                        float curve, int flags) {
-  constexpr int mostEntries = 256;
-  count = std::min(count, mostEntries);
+  constexpr int maxEntries = 256;
+  count = std::min(count, maxEntries);
   const double step = count > 1 ? 1.0 / (count - 1) : 0;
   const double bend = std::abs(curve);
   const auto curved = [bend](double x) { return x + (x * x * x - x) * bend; };
   const bool isExponential = curve != 0 && flags & RampExponential;
   const double growth = isExponential ? std::exp(curve * 4 * step) : 1;
   const double last = isExponential ? 1 - std::pow(growth, count - 1) : 0;
-  double places[mostEntries];
+  double positions[maxEntries];
   double power = 1;  // growth to the i
   for (int i = 0; i < count; ++i) {
     double t = i * step;
@@ -294,9 +295,9 @@ void BuildGradientRamp(std::uint16_t (*table)[4], int count, const float start[4
     } else if (curve != 0) {
       t = curve < 0 ? 1 - curved(1 - t) : curved(t);
     }
-    places[i] = flags & RampEased ? BumpCurve(t) : t;
+    positions[i] = flags & RampEased ? BumpCurve(t) : t;
   }
-  PlaceColors(table, places, count, start, difference);
+  FillRampEntries(table, positions, count, start, difference);
 }
 
 }  // namespace meshlo

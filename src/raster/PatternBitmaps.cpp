@@ -14,7 +14,8 @@ namespace {
 std::mutex patternLock;
 
 auto& Patterns() {
-  static auto& patterns = *new std::map<std::pair<TColor, TColor>, Owned<TBitmap>>;  // outlives FreePatternBitmaps
+  // Never destroyed, because FreePatternBitmaps runs after the destructors of static objects.
+  static auto& patterns = *new std::map<std::pair<TColor, TColor>, Owned<TBitmap>>;
   return patterns;
 }
 

@@ -19,7 +19,7 @@ struct FileFormat {
 };
 
 std::vector<FileFormat>& Formats() {
-  // Outlives the ends of the units, which take their formats back.
+  // Never destroyed, because classes are unregistered after the destructors of static objects.
   static auto& formats =
       *new std::vector<FileFormat>{{&TIcon::Info, u"ico", u"Icons"}, {&TBitmap::Info, u"bmp", u"Bitmaps"}};
   return formats;

@@ -10,14 +10,14 @@ struct Channel {
   int Position, Bits;
 };
 
-/// The lowest run of set bits.
+/// Finds the lowest group of adjacent set bits.
 Channel FindChannel(std::uint32_t mask) {
   if (mask == 0) return {0, 0};
   const int position = std::countr_zero(mask);
   return {position, std::countr_one(mask >> position)};
 }
 
-/// Widens to 8 bits by repeating the upper ones, so that full scale stays full scale.
+/// Extends a channel to 8 bits by repeating its upper bits, so that the highest value becomes 255.
 std::uint32_t Widen(std::uint32_t value, int position, int bits) {
   if (bits <= 0) return 0;
   value = value >> position & ((std::uint64_t{1} << bits) - 1);

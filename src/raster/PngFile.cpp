@@ -27,7 +27,8 @@ struct Writer {
   png_infop Info = png_create_info_struct(Png);
 };
 
-/// False when libpng fails: it then jumps back to here, and no destructor of what `work` holds at that call would run.
+/// Returns false if libpng fails. It then jumps back to this function, without running destructors of objects that
+/// `work` has created.
 bool Run(png_structp png, png_infop info, FunctionRef<void(png_structp, png_infop)> work) {
   if (!info) return false;
   if (setjmp(png_jmpbuf(png))) return false;
@@ -55,12 +56,12 @@ PngImage DecodePng(std::span<const std::byte> file) {
   PngImage image;
   const bool good = Run(reader.Png, reader.Info, [&](png_structp png, png_infop info) {
     png_set_read_fn(png, &bytes, Read);
-    // Texts and colour profiles could unpack to gigabytes.
+    // Ignore other chunks: texts and colour profiles could unpack to gigabytes.
     png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);
     png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_AS_DEFAULT, reinterpret_cast<png_const_bytep>("pHYs"), 1);
     png_read_info(png, info);
     const png_uint_32 width = png_get_image_width(png, info), height = png_get_image_height(png, info);
-    // Nothing is packed to less than a thousandth: a larger image cannot be in this file.
+    // Deflate compresses by a factor of at most 1032, so this file cannot contain a larger image.
     if (png_get_rowbytes(png, info) * height / 1032 > file.size()) png_error(png, "too large");
     image.PixelsPerMeter = png_get_x_pixels_per_meter(png, info);
     image.Pixels = std::make_shared<TDIBSharedImage>(width, height, 32);

@@ -13,10 +13,10 @@ MESHLO_DEFINE_CLASS(TQuickFont)
 
 namespace {
 
-constexpr double Unbounded = 1048576;  // as far as any layout reaches
-constexpr std::uint32_t AsksForExtent = TextReturnRect | TextReturnCovered;
-// Placement, ellipses and breaks mean nothing to a rectangle without an end.
-constexpr std::uint32_t NotForMeasuring = 0x2DFB;
+constexpr double Unbounded = 1048576;  // larger than any layout
+constexpr std::uint32_t ExtentFlags = TextReturnRect | TextReturnCovered;
+// Flags for alignment, ellipses, line breaks and stretching, which have no effect in an unbounded rectangle.
+constexpr std::uint32_t FlagsWithoutEffect = 0x2DFB;
 
 }  // namespace
 
@@ -163,7 +163,7 @@ TRectD TQuickFont::Measure(StringView text, std::uint32_t flags) {
   TQFTextRequest request;
   request.Right = request.Bottom = Unbounded;
   request.Text = terminated.c_str();
-  request.Flags = ((flags & AsksForExtent ? flags : flags | TextReturnRect) & ~NotForMeasuring) | TextMeasureOnly;
+  request.Flags = ((flags & ExtentFlags ? flags : flags | TextReturnRect) & ~FlagsWithoutEffect) | TextMeasureOnly;
   LayoutText(request);
   return {request.Left, request.Top, request.Right, request.Bottom};
 }
@@ -203,7 +203,7 @@ std::int32_t TQuickFont::CenteredHeight() { return 2 * Metrics().Ascent - RoundT
 
 std::int32_t TQuickFont::RowHeight(float factor) {
   const std::int32_t text = RoundToInt(Metrics().TextHeight);
-  // An odd margin puts the text into the middle.
+  // With an odd margin, the text is in the middle.
   return text + ((RoundToInt(Metrics().TextHeight * 2.5 * factor) - text) | 1);
 }
 

@@ -11,7 +11,7 @@ struct RegionPool {
   int Live = 0;
 };
 
-/// Not a static object: those end before others that still have regions.
+/// Allocated, because static objects are destroyed while others still have regions.
 RegionPool* regionPool = nullptr;
 
 RegionPool& Pool() {
@@ -75,7 +75,7 @@ RegionKind CombineRgn(HRGN dest, HRGN source1, HRGN source2, RegionMode mode) {
     AddAll(dest, rects);
     return KindOf(rects);
   }
-  // The second source is read first, since it may be the destination.
+  // Read the second source first, because it can be the destination.
   const std::vector<TRect> second = mode == RGN_COPY ? std::vector<TRect>() : GetRegionRects(source2);
   if (dest != source1) {
     const std::vector<TRect> first = GetRegionRects(source1);
@@ -114,7 +114,7 @@ bool ClipRectToRegion(HRGN region, TRect& rect) {
 }
 
 std::vector<TRect> GetRegionRects(HRGN region) {
-  // A few rectangles are the rule; the count that comes back equals the room while there may be more.
+  // Most regions have few rectangles. If the returned count equals the size of the array, there may be more.
   std::vector<RegionRect> parts(64);
   std::int64_t count;
   for (;;) {

@@ -14,7 +14,7 @@ struct Scratch {
 };
 
 std::vector<Scratch>& Pool() {
-  static auto& pool = *new std::vector<Scratch>;  // outlives EndLook
+  static auto& pool = *new std::vector<Scratch>;  // never destroyed, because EndLook runs after static destructors
   return pool;
 }
 

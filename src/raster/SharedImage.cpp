@@ -17,7 +17,7 @@ constexpr std::uint32_t CoreHeader = 12, InfoHeader = 40;
 
 std::int64_t RowStride(std::int64_t width, int bitCount) { return (width * bitCount + 31) / 32 * 4; }
 
-/// Bits of red, green and blue in an index of the standard tables, blue lowest.
+/// The number of bits for each channel in an index of the standard tables. Blue has the lowest bits.
 struct IndexBits {
   int Red, Green, Blue;
 };
@@ -97,10 +97,10 @@ namespace {
 
 struct DIBHeader {
   std::int32_t Width;
-  std::int32_t Height;  // negative when the first row is the top one
+  std::int32_t Height;  // negative if the rows are stored from the top
   int BitCount;
   DIBCompression Compression = DIBCompression::None;
-  std::uint32_t ImageSize = 0;  // 0 when it is not said
+  std::uint32_t ImageSize = 0;  // 0 if not specified
   std::uint32_t ColorsUsed = 0;
 
   bool RunLengths() const { return Compression == DIBCompression::RLE8 || Compression == DIBCompression::RLE4; }
@@ -115,7 +115,7 @@ struct DIBHeader {
   }
 };
 
-/// Behind its size, which tells the two kinds apart.
+/// Reads the header after its size, which distinguishes the two kinds.
 DIBHeader ReadDIBHeader(TStream& stream, bool core) {
   DIBHeader header;
   header.Width = core ? stream.Get<std::uint16_t>() : stream.Get<std::int32_t>();
@@ -160,7 +160,7 @@ std::shared_ptr<TDIBSharedImage> TDIBSharedImage::ReadDIB(TStream& stream, std::
   if (!compressed && rows > stream.Remaining() / RowStride(header.Width, std::max(bitCount, 1))) {
     throw EReadError("Stream read error");
   }
-  // A run of 255 pixels takes two bytes at the least, so a larger image cannot come from this data.
+  // A run of up to 255 pixels takes at least two bytes, so this data cannot contain a larger image.
   if (compressed && RowStride(header.Width, bitCount) > (stream.Remaining() * 128 + 4096) / rows) RaiseInvalid();
   auto image = std::make_shared<TDIBSharedImage>(header.Width, static_cast<std::int32_t>(rows), bitCount);
   image->Masks = masks;
@@ -182,14 +182,14 @@ void TDIBSharedImage::ReadRows(TStream& stream, bool topDown) {
   for (std::int32_t y = Height - 1; y >= 0; --y) stream.ReadBuffer(Row(y), Stride);
 }
 
-/// Puts the channels of 32-bit pixels where all images have them.
+/// Moves the channels of 32-bit pixels to the places that all images use.
 void TDIBSharedImage::OrderChannels() {
   TPixel* pixels = PixelsAt(Memory.get());
   for (std::int64_t i = 0; i < Size() / 4; ++i) pixels[i] = UnpackMaskedRGB(Masks, pixels[i]);
   Masks = {};
 }
 
-/// The data's first row is the bottom one. What it leaves out stays colour 0; what lies outside is dropped.
+/// The data begins with the bottom row. Pixels that it skips keep colour 0, and those outside the image are ignored.
 void TDIBSharedImage::ExpandRLE(std::span<const std::byte> data) {
   ByteReader reader(data);
   const auto next = [&] { return reader.Get<std::uint8_t>(); };
