@@ -24,7 +24,7 @@ TEST(Bitmap, ReadsPaletteRowsFromTheBottom) {
   }
 }
 
-TEST(Bitmap, RefusesAPixelOutsideThePalette) {
+TEST(Bitmap, RejectsPixelsOutsideThePalette) {
   auto bytes = FromHex(FourBitBmp);
   bytes[66] = std::byte{0x31};
   Owned<TBitmap> bitmap(New<TBitmap>());
@@ -32,7 +32,7 @@ TEST(Bitmap, RefusesAPixelOutsideThePalette) {
   EXPECT_THROW(bitmap->LoadFromStream(stream), EInvalidGraphic);
 }
 
-TEST(Bitmap, SharesPixelsUntilOneIsWrittenTo) {
+TEST(Bitmap, SharesPixelsUntilABitmapChanges) {
   Owned<TBitmap> a(New<TBitmap>()), b(New<TBitmap>());
   a->SetSize(4, 4);
   a->GetCanvas()->SetPixel(1, 1, 0x0000FF);

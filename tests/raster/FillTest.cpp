@@ -13,7 +13,7 @@ constexpr TPixel White = 0xFFFFFFFF, Black = 0xFF000000;
 
 int Blue(const TDIB& image, int x, int y) { return static_cast<int>(image.GetPixel(x, y) & 0xFF); }
 
-TEST(Fill, BlendsWhiteOverWhiteAsItsDepthRounds) {
+TEST(Fill, RoundsBlendsByDepth) {
   for (const auto& [depth, expected] : {std::pair{24, 254}, std::pair{32, 255}}) {
     auto image = TDIB::CreateDIB(9, 2, depth);
     image->FillRectAlpha(image->BoundsRect(), White);
@@ -30,7 +30,7 @@ TEST(Fill, FrameFillsOverlappingBandsTwice) {
   }
 }
 
-TEST(Fill, CoversFractionsOfPixels) {
+TEST(Fill, CoversPartialPixels) {
   auto image = TDIB::CreateDIB(20, 20);
   image->FillRectAlpha(image->BoundsRect(), Black);
   image->FillRectF({10.25f, 10.5f, 12.75f, 13.25f}, White, 256);
@@ -39,7 +39,7 @@ TEST(Fill, CoversFractionsOfPixels) {
   for (const auto& [x, y, blue] : expected) EXPECT_EQ(Blue(*image, x, y), blue) << x << "," << y;
 }
 
-TEST(Fill, PaintsNothingForAnEmptyFraction) {
+TEST(Fill, DrawsNothingForAnEmptyRectangle) {
   auto image = TDIB::CreateDIB(20, 20);
   image->FillRectF({10.5f, 10, 10.5f, 20}, White, 256);
   image->FillRectF({2, 5.5f, 8, 5.5f}, White, 256);
@@ -48,7 +48,7 @@ TEST(Fill, PaintsNothingForAnEmptyFraction) {
   }
 }
 
-TEST(Fill, StaysInsideTheClipAfterTheOriginMoved) {
+TEST(Fill, StaysInsideTheClipRectangleAfterMovingTheOrigin) {
   auto image = TDIB::CreateDIB(20, 20);
   image->OffsetOrigin(10, 5);
   EXPECT_EQ(image->ClipRect(), (TRect{-10, -5, 10, 15}));
@@ -65,7 +65,7 @@ TEST(Fill, StaysInsideTheClipAfterTheOriginMoved) {
   EXPECT_EQ(image->GetPixel(12, 7), White);
 }
 
-TEST(Fill, ModesTouchWhatTheyName) {
+TEST(Fill, PixelModesAddColorsOrSetOneChannel) {
   auto image = TDIB::CreateDIB(5, 1);
   image->FillRectAlpha(image->BoundsRect(), 0x00F0F0F0);
   image->SetDrawMode(TDIBPixelMode::pmAdd);
@@ -77,8 +77,8 @@ TEST(Fill, ModesTouchWhatTheyName) {
   EXPECT_EQ(image->GetPixel(4, 0), 0x0000FFFFu);
 }
 
-TEST(Fill, RowsOfManyAlphasDrawWhatSinglePixelsDo) {
-  constexpr int count = 257 + 5;  // every alpha, and a rest that fills no vector
+TEST(Fill, RowsBlendLikeSinglePixels) {
+  constexpr int count = 257 + 5;  // every alpha, and a remainder that does not fill a vector
   std::uint16_t alphas[count];
   for (int i = 0; i < count; ++i) alphas[i] = static_cast<std::uint16_t>(i % 257);
   for (const auto& [mode, draw] :
@@ -137,7 +137,7 @@ TEST(Strip, CellsCoverTheWidth) {
   }
 }
 
-TEST(Strip, DrawingTheLastCellReadsNoFurtherThanTheImage) {
+TEST(Strip, LastCellEndsWithTheImage) {
   Owned<TDIBmp> strip(New<TDIBmp>());
   strip->SetSize(100, 1, 32);
   strip->SetILCount(3);

@@ -19,7 +19,7 @@ void Put(Bytes& bytes, std::uint64_t value, int size) {
   for (; size > 0; --size, value >>= 8) bytes.push_back(static_cast<std::uint8_t>(value));
 }
 
-/// A BMP file with a 40-byte header; `rest` holds masks, colour table and pixels.
+/// Returns a BMP file with a 40-byte header. `rest` contains masks, colour table and pixels.
 Bytes Bmp(std::int32_t width, std::int32_t height, int depth, int compression, const Bytes& rest, int colors = 0,
           std::uint32_t offset = 0) {
   Bytes file = {'B', 'M'};
@@ -38,7 +38,7 @@ Bytes Bmp(std::int32_t width, std::int32_t height, int depth, int compression, c
   return file;
 }
 
-/// Index i is a grey of i * 16.
+/// Returns a colour table in which index i is a grey of i * 16.
 Bytes GreyTable(int count) {
   Bytes table;
   for (int i = 0; i < count; ++i) Put(table, static_cast<std::uint32_t>(i * 16 & 0xFF) * 0x010101, 4);
@@ -60,7 +60,7 @@ class ImageFile : public testing::Test {
     image_->LoadFromFile(folder_.File(name));
   }
   void LoadFixture(const char* name) { image_->LoadFromFile(ToUtf16(SourceDir() + "/tests/raster/images/" + name)); }
-  /// Red, green and blue.
+  /// Returns red, green and blue without alpha.
   TPixel Color(int x, int y) const { return image_->GetPixel(x, y) & 0xFFFFFF; }
 
   TemporaryFolder folder_;
@@ -79,7 +79,7 @@ TEST_F(ImageFile, ReadsBmpRowsFromTheBottomAndWritesThemFromTheTop) {
   EXPECT_EQ(again->GetPixel(2, 1), 3u);
 }
 
-TEST_F(ImageFile, SavesAndConvertsPixelsThatBelongToOthers) {
+TEST_F(ImageFile, SavesAndConvertsPixelsOfTheCaller) {
   std::uint8_t bottomUp[2][4] = {{1, 0, 0}, {2, 0, 0}};
   const auto borrowed = TDIB::CreateOnBits(bottomUp[1], 1, 2, -4, 24);
   borrowed->SaveToFile(folder_.File(u"a.bmp"));
@@ -97,7 +97,7 @@ TEST_F(ImageFile, ReadsBmpDepthsAndMasks) {
     Bytes File;
     TPixel First;
   };
-  Bytes manyColors = GreyTable(300);  // the table holds 256 of them; the pixels lie where the header says
+  Bytes manyColors = GreyTable(300);  // the table keeps only 256; the header says where the pixels start
   const Case cases[] = {
       {"15 bits", Bmp(1, 1, 16, 0, {0x00, 0x7C, 0, 0}), 0xFF0000},
       {"565 masks", Bmp(1, 1, 16, 3, {0x00, 0xF8, 0, 0, 0xE0, 7, 0, 0, 0x1F, 0, 0, 0, 0xE0, 7, 0, 0}), 0x00FF00},
@@ -111,7 +111,7 @@ TEST_F(ImageFile, ReadsBmpDepthsAndMasks) {
   }
 }
 
-TEST_F(ImageFile, ExpandsRunsFromTheBottomRow) {
+TEST_F(ImageFile, ExpandsRunLengthsFromTheBottomRow) {
   const Bytes runs = {3, 5, 1, 7, 0, 0, 0, 4, 1, 2, 3, 4, 0, 1};
   Load(u"a.bmp", Bmp(4, 2, 8, 1, GreyTable(256) + runs));
   const int top[] = {1, 2, 3, 4}, bottom[] = {5, 5, 5, 7};
@@ -125,7 +125,7 @@ TEST_F(ImageFile, ExpandsRunsFromTheBottomRow) {
   EXPECT_EQ(Color(3, 1), 0x505050u);
 }
 
-TEST_F(ImageFile, RefusesWhatTheFileCannotHoldAndKeepsTheOldImage) {
+TEST_F(ImageFile, RejectsInvalidFilesAndKeepsTheOldImage) {
   Load(u"good.bmp", Bmp(1, 1, 24, 0, {9, 9, 9, 0}));
   Bytes tga(18);
   tga[2] = 2, tga[12] = 100, tga[14] = 1, tga[16] = 15;
@@ -145,12 +145,12 @@ TEST_F(ImageFile, RefusesWhatTheFileCannotHoldAndKeepsTheOldImage) {
     EXPECT_EQ(Color(0, 0), 0x090909u);
   }
   for (StringView name : {u"a.png", u"a.jpg", u"a.xyz"}) {
-    Load(name, {1, 2, 3});  // these are reported, not raised
+    Load(name, {1, 2, 3});  // errors in these formats are reported, not raised
     EXPECT_EQ(Color(0, 0), 0x090909u);
   }
 }
 
-TEST_F(ImageFile, ReadsTgaPastItsTextFromEitherEnd) {
+TEST_F(ImageFile, SkipsTheTextOfTgaFilesAndReadsBothRowOrders) {
   Bytes tga(18);
   tga[0] = 3, tga[2] = 2, tga[12] = 2, tga[14] = 2, tga[16] = 24;
   const Bytes rows = {'t', 'x', 't', 1, 0, 0, 2, 0, 0, 3, 0, 0, 4, 0, 0};
@@ -162,7 +162,7 @@ TEST_F(ImageFile, ReadsTgaPastItsTextFromEitherEnd) {
   EXPECT_EQ(Color(0, 0), 1u);
 }
 
-TEST_F(ImageFile, PngComesBackAsItWasSaved) {
+TEST_F(ImageFile, PngKeepsPixelsAndResolution) {
   image_->SetSize(37, 11, 32);
   for (int y = 0; y < 11; ++y) {
     for (int x = 0; x < 37; ++x) image_->SetPixel(x, y, 0xFF000000 | x * 50000 | y * 77);
@@ -178,7 +178,7 @@ TEST_F(ImageFile, PngComesBackAsItWasSaved) {
   }
 }
 
-TEST_F(ImageFile, SavesIndexesAsColorsAndNeverReplacesAFileByNothing) {
+TEST_F(ImageFile, SavesIndexedImagesButNotEmptyOnes) {
   image_->SetSize(1, 1, 32);
   image_->SetPixel(0, 0, 0xFFFF0000);
   image_->SetBitDepth(8);
@@ -192,7 +192,7 @@ TEST_F(ImageFile, SavesIndexesAsColorsAndNeverReplacesAFileByNothing) {
 }
 
 TEST_F(ImageFile, DecodedImagesArePremultipliedOnce) {
-  // A palette of 4 bits with alpha; seven passes of 16 bits.
+  // palette.png has 4 bits per pixel and a palette with alpha. interlaced.png has seven passes and 16 bits per channel.
   for (const char* name : {"halves.webp", "palette.png", "interlaced.png"}) {
     LoadFixture(name);
     const int last = image_->GetWidth() - 1;
@@ -210,13 +210,13 @@ TEST_F(ImageFile, FindsFilesInAnyLetterCase) {
   }
 }
 
-TEST_F(ImageFile, ShowsNothingWherePngFilesHaveTheirTransparentColor) {
+TEST_F(ImageFile, AppliesTheTransparentColorOfPngFiles) {
   LoadFixture("keyed.png");
   EXPECT_EQ(image_->GetPixel(0, 0), 0xFFFF0000u);
   EXPECT_EQ(image_->GetPixel(1, 0), 0u);
 }
 
-TEST_F(ImageFile, LoadsJpegThroughItsGraphic) {
+TEST_F(ImageFile, LoadsJpegFiles) {
   TPicture::RegisterFileFormat(u"jpg", u"JPEG Image File", TJPEGImage::Info);
   LoadFixture("halves.jpg");
   ASSERT_EQ(image_->GetWidth(), 16);

@@ -30,7 +30,7 @@ TEST_F(Image, AssignedImagesShareDrawingsButNotSizes) {
   EXPECT_TRUE(a->GetEmpty());
 }
 
-TEST_F(Image, ItsCanvasDrawsOnThisImageOnly) {
+TEST_F(Image, CanvasDrawsOnlyOnItsOwnImage) {
   auto a = TDIB::CreateDIB(4, 4);
   Owned<TDIB> b(New<TDIB>());
   TCanvas* canvas = a->GetCanvas();
@@ -44,7 +44,7 @@ TEST_F(Image, ItsCanvasDrawsOnThisImageOnly) {
   EXPECT_EQ(a->GetPixel(2, 1), 0xFFFF0000u);
 }
 
-TEST_F(Image, TakesThePixelsOfABitmap) {
+TEST_F(Image, CopiesThePixelsOfABitmap) {
   Owned<TBitmap> bitmap(New<TBitmap>());
   bitmap->SetSize(3, 2);
   bitmap->GetCanvas()->SetPixel(2, 1, 0x0000FF);
@@ -74,7 +74,7 @@ TEST_F(Image, IndexedImagesKeepTheirColors) {
   }
 }
 
-TEST_F(Image, FormsHoldStripsByTheirProperties) {
+TEST_F(Image, PropertiesRestoreStrips) {
   Owned<TDIBmp> strip(New<TDIBmp>()), copy(New<TDIBmp>());
   strip->SetSize(6, 2, 32);
   strip->SetILCount(3);
@@ -93,7 +93,7 @@ TEST_F(Image, FormsHoldStripsByTheirProperties) {
   EXPECT_EQ(copy->GetPixel(5, 1), 0x80112233u);
 }
 
-TEST_F(Image, BlendsTowardTheLowerValue) {
+TEST_F(Image, BlendsRoundDown) {
   auto image = TDIB::CreateDIB(3, 1, 24);
   struct Case {
     TPixel Old, Color;
@@ -139,7 +139,7 @@ TEST_F(Image, CopiesRowsThatEndInsideAByte) {
   EXPECT_EQ(TDIB::CreateCopy(*image)->ScanLine(0)[1], 0x80);
 }
 
-TEST_F(Image, TrimsToWhatIsNotEmpty) {
+TEST_F(Image, TrimsEmptyRowsAndColumns) {
   auto image = TDIB::CreateDIB(20, 20);
   image->SetPixel(5, 7, 0x00000001);
   image->TrimTransparentBorders();
@@ -162,7 +162,7 @@ TEST_F(Image, ResizesItsCanvasOnEachSide) {
   EXPECT_EQ(image->GetPixel(2, 1), 0xFF000002u);
 }
 
-TEST_F(Image, ShadowGrowsItByTheRadius) {
+TEST_F(Image, ShadowEnlargesTheImageByItsRadius) {
   auto image = TDIB::CreateDIB(10, 10);
   image->FillRectAlpha(image->BoundsRect(), White);
   image->AddShadow(2, 8, 1, 1);
@@ -174,7 +174,7 @@ TEST_F(Image, ShadowGrowsItByTheRadius) {
   EXPECT_EQ(shadow & 0xFFFFFF, 0u);
 }
 
-TEST_F(Image, ScalesCellsApart) {
+TEST_F(Image, ScalesCellsSeparately) {
   Owned<TDIBmp> strip(New<TDIBmp>());
   strip->SetSize(32, 16, 32);
   strip->SetILCount(-16);
@@ -206,7 +206,7 @@ TEST_F(Image, FiltersPixelsInPlace) {
   EXPECT_EQ(image->GetPixel(0, 0), 0xFF4C4C4Cu);
 }
 
-TEST_F(Image, ScratchImagesAreUsedAgain) {
+TEST_F(Image, ReusesScratchImages) {
   TDIB* large = AcquireScratchDIB(100, 100);
   ReleaseScratchDIB(large);
   TDIB* small = AcquireScratchDIB(50, 50);
@@ -220,7 +220,7 @@ TEST_F(Image, ScratchImagesAreUsedAgain) {
   FreeAllScratchDIBs();
 }
 
-TEST_F(Image, DiscEdgesFollowTheDistance) {
+TEST_F(Image, DiscEdgesAreAntiAliased) {
   auto image = TDIB::CreateDIB(21, 21);
   image->FillCircleAA(White, 10, 10, 0, 3, 1);
   EXPECT_EQ(image->GetPixel(13, 10), 0u);
@@ -231,7 +231,7 @@ TEST_F(Image, DiscEdgesFollowTheDistance) {
   }
 }
 
-TEST_F(Image, OddShapesDrawNothingOutsideAndDoNotFail) {
+TEST_F(Image, ShapesOfAnySizeStayInsideTheClipRectangle) {
   auto image = TDIB::CreateDIB(20, 20);
   const TRect clip = {5, 5, 15, 15};
   image->SetClipRect(clip);
@@ -257,7 +257,7 @@ TEST_F(Image, OddShapesDrawNothingOutsideAndDoNotFail) {
   }
 }
 
-TEST_F(Image, WaveSpansNeverTurnInsideOut) {
+TEST_F(Image, ThinWaveSpansHaveNoNegativeHeight) {
   TWaveSpan span;
   UpdateWaveSpan(span, 0, WaveSpanFirst, 10.2f, 10);
   EXPECT_NEAR(span.Low, 10.1, 1e-5);
@@ -267,8 +267,9 @@ TEST_F(Image, WaveSpansNeverTurnInsideOut) {
   EXPECT_EQ(span.High, 6.25f);
 }
 
-TEST_F(Image, FaintWaveformsGrowInFineSteps) {
-  // At an alpha of 100 the column's middle is 100 / 256 of the way, its first row 100 / 768: 99.6 and 33.2 of 255.
+TEST_F(Image, FaintWaveformsHaveFineSteps) {
+  // With an alpha of 100, the middle of the column is blended by 100 / 256 and its first row by 100 / 768. That is 99.6
+  // and 33.2 of 255.
   const std::pair<int, int> rows[] = {{4, 33}, {6, 99}, {3, 0}};
   auto image = TDIB::CreateDIB(1, 12);
   image->DrawWaveSpanAA(0, White, 0, 100, 4, 6, 8, 10);

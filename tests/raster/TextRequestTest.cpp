@@ -6,7 +6,7 @@
 namespace meshlo {
 namespace {
 
-/// Keeps what it was asked and answers a fixed rectangle.
+/// Stores the last request and returns a fixed rectangle.
 class FakeFont : public IGlyphFont {
  public:
   TQFTextRequest Request;
@@ -39,7 +39,7 @@ class TextRequest : public testing::Test {
   Owned<TQuickFont> font_;
 };
 
-TEST_F(TextRequest, CountsFromTheClipRectangle) {
+TEST_F(TextRequest, CoordinatesAreRelativeToTheClipRectangle) {
   TRectD rect = {12, 8, 50, 30};
   image_->DrawTextRectF(*font_, u"text", rect, 0, 0);
   const TQFTextRequest& request = fake.Request;
@@ -52,7 +52,7 @@ TEST_F(TextRequest, CountsFromTheClipRectangle) {
   EXPECT_EQ(rect.Right, 50);
 }
 
-TEST_F(TextRequest, AnswersWhereTheTextLies) {
+TEST_F(TextRequest, ReturnsTheAreaOfTheText) {
   for (const auto& [flags, top] : {std::pair{TextReturnRect, 8.5}, std::pair{TextReturnCovered, 10.0}}) {
     TRectD rect = {12, 8, 50, 30};
     image_->DrawTextRectF(*font_, u"text", rect, flags, 0, 0);
@@ -60,7 +60,7 @@ TEST_F(TextRequest, AnswersWhereTheTextLies) {
   }
 }
 
-TEST_F(TextRequest, ClippingLeavesTheClipAsItWas) {
+TEST_F(TextRequest, RestoresTheClipRectangleAfterClipping) {
   for (const TRectD outside : {TRectD{12, 8, 20, 12}, TRectD{70, 8, 90, 12}}) {
     TRectD rect = outside;
     image_->DrawTextRectF(*font_, u"text", rect, TextClip | TextReturnRect, 0);
@@ -69,14 +69,14 @@ TEST_F(TextRequest, ClippingLeavesTheClipAsItWas) {
   }
 }
 
-TEST_F(TextRequest, HeightsFollowTheCapitals) {
+TEST_F(TextRequest, CalculatesHeightsFromTheMetrics) {
   EXPECT_EQ(font_->RowHeight(1), 28);
   EXPECT_EQ(font_->CenteredHeight(), 12);
   font_->YSpacing = 1.5;
   EXPECT_EQ(font_->LineHeight(), 22);
 }
 
-TEST(QuickFont, KeepsItsHeightInBounds) {
+TEST(QuickFont, LimitsItsHeight) {
   Owned<TQuickFont> font(New<TQuickFont>());
   font->SetSize(12);
   EXPECT_EQ(font->Height(), 16);
@@ -86,7 +86,7 @@ TEST(QuickFont, KeepsItsHeightInBounds) {
   }
 }
 
-TEST(QuickFont, TakesItsFaceFromTheTableOrTheWindowFont) {
+TEST(QuickFont, GetsItsFaceFromTheFontTableOrTheWindowFont) {
   InitQuickFonts();
   Owned<TQuickFont> font(New<TQuickFont>());
   font->SetName("p_normal");

@@ -22,7 +22,7 @@ class Text : public testing::Test {
     image_->FillRectAlpha(image_->BoundsRect(), Black);
   }
 
-  /// Where pixels differ from the black ground.
+  /// Returns the bounds of all pixels that are clearly brighter than the black background.
   TRect Ink() const {
     TRect ink = {MaxInt, MaxInt, 0, 0};
     for (int y = 0; y < image_->GetHeight(); ++y) {
@@ -33,7 +33,7 @@ class Text : public testing::Test {
     }
     return ink;
   }
-  /// Draws into `rect` and answers where the text was laid out.
+  /// Draws the text in `rect` and returns the area of its layout.
   TRectD Draw(StringView text, std::uint32_t flags, TRectD rect = {20, 10, 180, 90}) {
     image_->FillRectAlpha(image_->BoundsRect(), Black);
     image_->DrawTextRectF(*font_, text, rect, flags | TextReturnRect, White);
@@ -49,10 +49,10 @@ class Text : public testing::Test {
   Owned<TQuickFont> font_{New<TQuickFont>()};
 };
 
-TEST_F(Text, StandsWhereItsFlagsSay) {
+TEST_F(Text, FollowsItsAlignmentFlags) {
   const struct {
     std::uint32_t Flags;
-    double X, Y;  // of the laid-out rectangle: 0 at the start, 1 at the end of the given one
+    double X, Y;  // position of the text: 0 at the start of the rectangle, 1 at its end
   } places[] = {{TextLeft | TextTop, 0, 0}, {TextRight | TextBottom, 1, 1}, {TextHCenter | TextVCenter, 0.5, 0.5}};
   for (const auto& place : places) {
     const TRectD rect = Draw(u"HxH", place.Flags);
@@ -73,13 +73,13 @@ TEST_F(Text, StandsWhereItsFlagsSay) {
   EXPECT_NEAR(Ink().Top + Ink().Bottom, 100, 1);
 }
 
-TEST_F(Text, StandsStillWhenOnlyAPartIsPainted) {
+TEST_F(Text, DoesNotMoveWhenOnlyAPartIsPainted) {
   for (const char* face : {"P_CVGlyphs", "P_Normal"}) {
     font_->SetName(face);
     const auto paint = [&](const TRect& clip) {
       auto image = TDIB::CreateDIB(40, 40);
       image->SetClipRect(clip);
-      TRect box = {3, 3, 24, 24};  // an odd size: half a pixel is left over on each side
+      TRect box = {3, 3, 24, 24};  // an odd size, which leaves half a pixel on each side
       image->DrawTextRect(*font_, u"oa", box, TextHCenter | TextVCenter, White);
       return image;
     };
@@ -93,7 +93,7 @@ TEST_F(Text, StandsStillWhenOnlyAPartIsPainted) {
   }
 }
 
-TEST_F(Text, CapitalsAreAsHighAsTheFontSays) {
+TEST_F(Text, CapitalsHaveTheReportedHeight) {
   for (const float height : {9.f, 11.f, 16.f, 40.f}) {
     font_->SetHeight(height);
     Draw(u"H", TextBaseline, {20, 60, 180, 90});
@@ -102,7 +102,7 @@ TEST_F(Text, CapitalsAreAsHighAsTheFontSays) {
   }
 }
 
-TEST_F(Text, CutsWhatDoesNotFit) {
+TEST_F(Text, ShortensTextWithEllipses) {
   const String text = u"abcdefghijklmnopqrstuvwxyz";
   const TRectD narrow = {20, 10, 90, 40};
   for (const std::uint32_t flags : {TextEndEllipsis + 0u, TextMidEllipsis + 0u, TextEndEllipsis | TextStartEllipsis}) {
@@ -128,7 +128,7 @@ TEST_F(Text, BreaksLinesBetweenWordsOrAnywhere) {
   EXPECT_EQ(lines(u"a\r\nb\n\nc", 0, word), 4);
 }
 
-TEST_F(Text, NoBrokenLineIsWiderThanItsRoom) {
+TEST_F(Text, BrokenLinesFitIntoTheWidth) {
   const String word(60, u'm');
   for (const std::uint32_t flags : {TextWordBreak + 0u, TextWordBreak | TextCharBreak, TextCharBreak + 0u}) {
     const TRectD rect = Draw(u"iiii " + word + u" iiii", flags);
@@ -136,18 +136,18 @@ TEST_F(Text, NoBrokenLineIsWiderThanItsRoom) {
   }
 }
 
-TEST_F(Text, TakesCharactersThatAFontLacksFromOthers) {
+TEST_F(Text, UsesOtherFontsForMissingCharacters) {
   std::vector<TRect> inks;
   for (const StringView text : {u"\u4E00", u"\u6F22", u"\u3042", u"\uD55C"}) {  // Chinese, Japanese, Korean
     Draw(text, 0);
     inks.push_back(Ink());
   }
-  EXPECT_LT(inks[0].Height(), inks[0].Width() / 3) << "the number one is a stroke";
+  EXPECT_LT(inks[0].Height(), inks[0].Width() / 3) << "the character for one is a horizontal stroke";
   EXPECT_GT(inks[1].Height(), inks[1].Width() * 2 / 3);
   EXPECT_NE(inks[2], inks[3]);
 }
 
-TEST_F(Text, TellsWhereEachCharacterStands) {
+TEST_F(Text, ReturnsThePositionOfEachCharacter) {
   TRectD rect = {5, 3, 500, 100};
   const auto positions = font_->LayoutTextPositions(u"ab\nc", rect, TextNoAccelerator);
   EXPECT_EQ(positions[0].Left, 5);
@@ -158,10 +158,10 @@ TEST_F(Text, TellsWhereEachCharacterStands) {
   EXPECT_NEAR(positions[1].Right, 5 + Width(u"ab"), 0.01);
 }
 
-TEST_F(Text, CharactersWithoutAGlyphHaveAPlaceToo) {
+TEST_F(Text, CharactersWithoutAGlyphHavePositions) {
   TRectD rect = {5, 3, 500, 100};
   const double nextLine = 3 + font_->RawLineHeight();
-  // A code that dims, a break of two characters, and a last line without any.
+  // A control code that dims text, a line break of two characters, and an empty last line.
   const auto positions = font_->LayoutTextPositions(u"a\uE5A0b\r\n", rect, TextNoAccelerator);
   ASSERT_EQ(positions.size(), 6u);
   EXPECT_EQ(positions[1].Left, positions[0].Right);
@@ -172,7 +172,7 @@ TEST_F(Text, CharactersWithoutAGlyphHaveAPlaceToo) {
   EXPECT_NEAR(positions[5].Top, nextLine, 0.01);
 }
 
-TEST_F(Text, MeasuresItsRoomItsPixelsOrBoth) {
+TEST_F(Text, MeasuresTheLayoutThePixelsOrBoth) {
   const auto measure = [&](StringView text, std::uint32_t flags) {
     TRectD rect = {20, 10, 180, 90};
     image_->DrawTextRectF(*font_, text, rect, flags | TextNoAccelerator, White, 0);
@@ -190,7 +190,7 @@ TEST_F(Text, MeasuresItsRoomItsPixelsOrBoth) {
   EXPECT_LT(measure(u"ace", TextReturnCovered).Bottom, measure(u"gj", TextReturnCovered).Bottom);
 }
 
-TEST_F(Text, CodesInsideTakeNoRoom) {
+TEST_F(Text, ControlCodesHaveNoWidth) {
   EXPECT_EQ(Width(u"a\uE4FFb"), Width(u"ab"));
   EXPECT_EQ(Width(u"a\uE5A0b"), Width(u"ab"));
   const auto brightest = [&](StringView text) {
@@ -204,7 +204,7 @@ TEST_F(Text, CodesInsideTakeNoRoom) {
   EXPECT_EQ(brightest(u"\uE500HHH"), 0u);
 }
 
-TEST_F(Text, AnAcceleratorIsUnderlinedAndItsSignHidden) {
+TEST_F(Text, UnderlinesAcceleratorsAndHidesTheAmpersand) {
   EXPECT_NEAR(Draw(u"&HH", 0).Right, Draw(u"HH", 0).Right, 0.01);
   Draw(u"HH", TextBaseline, {20, 50, 180, 90});
   const int plain = Ink().Bottom;
@@ -213,13 +213,13 @@ TEST_F(Text, AnAcceleratorIsUnderlinedAndItsSignHidden) {
   EXPECT_GT(Draw(u"&HH", TextNoAccelerator).Right, Draw(u"HH", 0).Right + 3);
 }
 
-TEST_F(Text, SpreadsToTheWidth) {
+TEST_F(Text, StretchesToTheWidth) {
   EXPECT_NEAR(Draw(u"ab cd", TextFillWidth, {20, 10, 50, 40}).Right, 50, 0.01);
   font_->MaxXSpacing = 2;
   EXPECT_NEAR(Draw(u"abc", TextFillWidth).Right, 20 + Width(u"abc") + 4, 0.01);
 }
 
-TEST_F(Text, KeepsTheAlphaOfWhatItIsDrawnOn) {
+TEST_F(Text, IsPremultipliedOnTransparentImages) {
   auto clear = TDIB::CreateDIB(60, 30);
   TRect rect = clear->BoundsRect();
   clear->DrawTextRect(*font_, u"HHH", rect, TextVCenter | TextOnTransparent, 0xFF804020);
@@ -245,7 +245,7 @@ TEST_F(Text, StraightEdgesOfIconsAreSharp) {
   }
 }
 
-TEST_F(Text, EdgesOfLightLettersCoverMore) {
+TEST_F(Text, LightTextHasStrongerEdgesThanDarkText) {
   const auto covered = [&](TPixel ground, TPixel color) {
     image_->FillRectAlpha(image_->BoundsRect(), ground);
     TRectD rect = {20, 10, 180, 90};
@@ -261,7 +261,7 @@ TEST_F(Text, EdgesOfLightLettersCoverMore) {
   EXPECT_LT(light, 1.4 * dark);
 }
 
-TEST_F(Text, AnyRequestIsAnswered) {
+TEST_F(Text, AcceptsAnyTextRectangleAndFlags) {
   const String texts[] = {
       u"", u"\n", u"&", u"\xD800", u"\xDC00x", u"\x202E\x0301", String(3000, u'W'), u"\x4E2D\xD83D\xDE00"};
   const TRectD rects[] = {{0, 0, 0, 0}, {50, 50, 20, 20}, {-1e6, -1e6, 1e6, 1e6}, {1e5, 1e5, 2e5, 2e5}};
