@@ -70,7 +70,7 @@ class TForeignPlugin {
   TAudioPluginHostIf& Host() const { return *host_; }
   /// Returns whether the plug-in's code has failed. It is then not called any more.
   bool HasFailed() const { return failed_; }
-  /// Runs `function`, in which a failed plug-in is called again, to rescue its state.
+  /// Runs `function` with calls of a failed plug-in enabled again, to rescue its state.
   template <class Function>
   std::invoke_result_t<Function&> TryAgain(Function&& function) {
     failed_ = false;

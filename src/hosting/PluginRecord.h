@@ -49,7 +49,7 @@ inline constexpr int ClocksPerQuarter = 24;  // MIDI clocks
 struct TTimeInfo {
   std::uint8_t Reserved1[8] = {};
   double Position = 0;
-  std::uint32_t SamplesPerClock = 0;  // of the MIDI clock, rounded
+  std::uint32_t SamplesPerClock = 0;  // MIDI clocks; rounded
   std::uint8_t Reserved2[8] = {};
   double CycleStart = 0;
   double CycleEnd = 0;

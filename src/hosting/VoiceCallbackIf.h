@@ -35,7 +35,7 @@ class TVoiceCallbackIf {
   /// Returns the current levels, or with `cached` those at the start of the voice. nullptr if there are none.
   virtual const TVoiceParams* GetParams(bool /*cached*/) { return nullptr; }
 
-  /// Both return the new number of listeners.
+  /// AddListener and RemoveListener return the new number of listeners.
   int AddListener(TVoiceCallbackListenerIf* listener);
   /// release: the voice may end if this was its last listener.
   virtual int RemoveListener(TVoiceCallbackListenerIf* listener, bool release);

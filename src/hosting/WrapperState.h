@@ -32,7 +32,7 @@ struct TWrapperContents {
   std::vector<float> Values;  // parameter values, because the state of some plug-ins omits them
   std::int32_t UniqueId = 0;  // as reported by the plug-in; 0 if unknown
 };
-/// Returns whether the stream contains a state that names a plug-in.
+/// Reads the state of a wrapper. Returns false if the stream contains no state, or one that names no plug-in.
 bool ReadWrapperContents(TStream& stream, TWrapperContents& contents);
 /// Returns whether both states belong to the same plug-in, even if its file was moved.
 bool AreSamePlugin(const TWrapperContents& a, const TWrapperContents& b);

@@ -12,8 +12,8 @@ class TControl;
 class TNativeVanticPlug;
 class TObject;
 
-/// Lists all instances of the library, and those that show an editor. Passes hints, exceptions and progress from the
-/// library's windows to the host of the instance that they belong to. Main thread only.
+/// Keeps track of all instances of the library, and of those that show an editor. Passes hints, exceptions and progress
+/// from the library's windows to the host of the instance that they belong to. Main thread only.
 class TPlugHelper {
  public:
   std::int64_t HostWindow = 0;  // as last reported by the host

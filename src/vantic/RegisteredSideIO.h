@@ -24,7 +24,7 @@ class TRegisteredSideIOList {
 
   /// Returns -1 if the list does not contain the key.
   std::ptrdiff_t IndexOf(std::int64_t key) const;
-  /// Index 0 is the main input or output, which needs no registration. It removes the entry.
+  /// Index 0 is the main input or output, which needs no registration. Setting it removes the entry.
   void SetIO(std::int64_t key, std::int32_t hostIndex);
   /// Replaces all entries.
   void Sync(std::span<const TRegisteredSideIO> entries);

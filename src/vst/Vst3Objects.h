@@ -122,7 +122,7 @@ class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
   vst3::tresult getPoint(std::int32_t index, std::int32_t& sampleOffset, vst3::ParamValue& value) override;
   /// Replaces the value at the same time, if there is one.
   vst3::tresult addPoint(std::int32_t sampleOffset, vst3::ParamValue value, std::int32_t& index) override;
-  /// Moves the last value after the end of the block to the last frame, and drops the others.
+  /// If there are values after the end of the block, moves the last one to the last frame and drops the others.
   void FitInto(std::int32_t frames);
 
  private:

@@ -20,7 +20,7 @@ class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
   vst3::tresult unregisterEventHandler(vst3::IEventHandler* handler) override;
   vst3::tresult registerTimer(vst3::ITimerHandler* handler, std::uint64_t milliseconds) override;
   vst3::tresult unregisterTimer(vst3::ITimerHandler* handler) override;
-  /// Called before the plug-in is unloaded. Removes all remaining handlers, and accepts no new ones.
+  /// Called when the plug-in is closed. Removes all remaining handlers, and accepts no new ones.
   void Close();
   /// Returns whether a handler is running, so that the plug-in's code is on the call stack.
   bool IsServing() const { return serving_; }

@@ -193,8 +193,8 @@ void TVST3Plugin::RestoreParamMap(std::span<const std::byte> chunk) {
   RebuildParamIndexMap();
 }
 
-/// Restores a state that contains only parameter values, as VST 2 plug-ins without chunks have. The VST 3 version has
-/// the same parameters, in addition to some that the user cannot set.
+/// Restores the state of a VST 2 plug-in without chunks, which consists of parameter values. The VST 3 version has the
+/// same parameters, and others that the user cannot set.
 bool TVST3Plugin::RestoreVst2Values(const TVst2State& saved) {
   std::vector<int> params;
   for (int i = 0; i < ParamCount; ++i) {

@@ -156,7 +156,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   /// Returns whether all parameter values of all programs can be read in reasonable time.
   bool CanReadAllValues() const;
   void ReadProgramNames();
-  /// Updates the name of the current program. Returns whether it has changed.
+  /// Reads the name of the current program again. Returns whether it has changed.
   bool UpdateProgramName();
   String* ListedName(int program);
   String ReadProgramName(int index);
@@ -198,7 +198,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
 
   vst2::AEffect* effect_ = nullptr;  // owned by the plug-in
   VstBundle bundle_ = nullptr;
-  // While the plug-in loads, the identifier of the one that is selected in a shell. Afterwards, the plug-in's own.
+  // While loading, the identifier that was selected in a shell, or 0. Afterwards, the plug-in's own identifier.
   std::int32_t uniqueId_ = 0;
   std::int32_t vstVersion_ = 0;
   std::string directory_;
