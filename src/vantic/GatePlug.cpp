@@ -3,7 +3,7 @@
 namespace meshlo {
 namespace {
 
-/// Calls our code for a library that cannot handle exceptions. If there is one, returns 0 instead.
+/// Calls our code for a library that cannot handle exceptions. Returns 0 if an exception was raised.
 template <class Function>
 auto Guarded(Function function) noexcept -> decltype(function()) {
   try {

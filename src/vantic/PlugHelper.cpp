@@ -84,12 +84,12 @@ void TPlugHelper::Hover() {
   }
 }
 
-/// Clears the hint after the mouse has left the last control, or that control was deleted, which also resets
+/// Clears the hint, because the mouse has left the last control or that control was deleted. Deleting it also resets
 /// HintControl.
 void TPlugHelper::HoverNothing() {
   const TControl* const last = GlobalState().HintControl;
   const bool isOverOtherLibrary = last && last != hovered_;  // that library shows the hint of its own control
-  const During told(Application->OnHint, isOverOtherLibrary ? TNotifyEvent() : Application->OnHint);
+  const During muted(Application->OnHint, isOverOtherLibrary ? TNotifyEvent() : Application->OnHint);
   Application->SetHint({});
 }
 
