@@ -48,13 +48,13 @@ void TRegisteredSideIOList::SetIO(std::int64_t key, std::int32_t hostIndex) {
 }
 
 void TRegisteredSideIOList::Sync(std::span<const TRegisteredSideIO> entries) {
-  std::vector<TRegisteredSideIO> gone;
+  std::vector<TRegisteredSideIO> removed;
   {
     const std::scoped_lock lock(lock_);
-    std::copy_if(entries_.begin(), entries_.end(), std::back_inserter(gone),
+    std::copy_if(entries_.begin(), entries_.end(), std::back_inserter(removed),
                  [entries](const TRegisteredSideIO& io) { return Find(entries, io.Key) == entries.end(); });
   }
-  for (const TRegisteredSideIO& io : gone) SetIO(io.Key, 0);
+  for (const TRegisteredSideIO& io : removed) SetIO(io.Key, 0);
   for (const TRegisteredSideIO& io : entries) SetIO(io.Key, io.HostIndex);
 }
 

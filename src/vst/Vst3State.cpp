@@ -269,9 +269,9 @@ bool TVST3Plugin::SaveVstPreset(TStream& stream) {
   TVSTPresetFile preset{FUID(Record.ClassId)};
   const auto take = [&](Block block, auto call) {
     const auto state = MakeHostObject<TVST3BStream>();
-    const bool took = IsAccepted(GuardedCall([&] { return call(state.get()); }));
-    if (took) preset.Add(block, state->Memory.Take());
-    return took;
+    const bool accepted = IsAccepted(GuardedCall([&] { return call(state.get()); }));
+    if (accepted) preset.Add(block, state->Memory.Take());
+    return accepted;
   };
   if (!take(Block::ComponentState, [&](IBStream* s) { return component_->getState(s); }) ||
       !take(Block::ControllerState, [&](IBStream* s) { return controller_->getState(s); })) {
