@@ -160,7 +160,7 @@ void TVST3Editor::GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step
     limits = {Width, Height, Width, Height};
     return;
   }
-  // Let the view limit the smallest and the largest size.
+  // The view adjusts a very small and a very large size to its own limits.
   constexpr std::int32_t largest = 16384;
   ViewRect least{0, 0, 1, 1}, most{0, 0, largest, largest};
   CallView([&](IPlugView& view) {

@@ -181,7 +181,7 @@ void TVSTPlugin::RestoreValues(const TVst2State& state, int program) {
       SelectProgram(GetCurrentProgram() + 1);
       index = 0;
     }
-    // Some plug-ins sound different once a default value has been set again.
+    // Set only values that differ, because some plug-ins sound different once a default value has been set again.
     if (GetParamValue(index) != value) SetParamValue(index, value, false, false);
     ++index;
   }
