@@ -23,7 +23,7 @@ class InputMix {
     pending_[count_++] = {source, gain.Start};
     if (count_ == pending_.size()) Flush();
   }
-  /// Adds a source that covers only a part of the block, from frame `first` on. The ramp still begins at frame 0.
+  /// Adds a source that covers only a part of the block, from frame `first` on. The gain ramp still begins at frame 0.
   void AddPart(std::uint32_t first, std::span<const float> source, GainRamp gain);
   /// Adds a source that repeats one frame during the whole block.
   void AddFrame(std::array<float, 2> frame, GainRamp gain);

@@ -48,7 +48,7 @@ struct MidiEvent {
 struct TModularEvent {
   ModularEventKind Kind = ModularEventKind::None;
   union {
-    VoiceEvent Voice{};  // for the three voice kinds
+    VoiceEvent Voice{};  // VoiceStart, VoiceUpdate and VoiceRelease
     ParamEvent Param;
     MidiEvent Midi;
   };

@@ -6,7 +6,7 @@
 
 namespace meshlo {
 
-constexpr std::size_t ReservedEvents = 64;  // for ports that carry events, so that ordinary blocks allocate nothing
+constexpr std::size_t ReservedEvents = 64;  // per port without audio, so that ordinary blocks allocate nothing
 
 TModularIO::TModularIO(TModularModule* module, StringView name, PortType type, bool isInput, std::uint32_t channels,
                        std::uint64_t id)

@@ -39,7 +39,7 @@ void TModularMap::SetBlockSize(std::uint32_t frames) {
   FromNode->SetBlockSize(frames);
   ToNode->SetBlockSize(frames);
   for (const auto& module : Modules) module->SetBlockSize(frames);
-  historiesShort_ = true;
+  needsLongerHistories_ = true;
   GrowHistories();
 }
 
@@ -262,8 +262,8 @@ void TModularMap::RestoreConnection(const TModularConnectionInfo& info, bool che
   if (input && output) input->ConnectTo(output, {info.Gain, info.Muted}, checkCycle);
 }
 
-/// Changes the graph under the lock. Latencies are updated immediately, so that the memory for delays is allocated here
-/// and not in the next block.
+/// Changes the graph under the lock. If any module has a latency, the latencies are updated immediately, so that the
+/// memory for delays is allocated here and not in the next block.
 template <class Change>
 void TModularMap::Edit(Change change) {
   {
@@ -314,7 +314,7 @@ void TModularMap::FadeOut(const TModularConnection& connection) {
 }
 
 void TModularMap::Disconnect(TModularConnection* connection) {
-  const auto takeOut = [](auto& list, auto found) {
+  const auto extract = [](auto& list, auto found) {
     std::swap(*found, list.back());
     auto taken = std::move(list.back());
     list.pop_back();
@@ -325,13 +325,13 @@ void TModularMap::Disconnect(TModularConnection* connection) {
     FadeOut(*connection);
     for (TModularIO* port :
          {static_cast<TModularIO*>(connection->Input), static_cast<TModularIO*>(connection->Output)}) {
-      takeOut(port->Connections, std::ranges::find(port->Connections, connection));
+      extract(port->Connections, std::ranges::find(port->Connections, connection));
     }
     std::erase(connection->Input->Sources, connection);
     connection->Input->directConnection_ = nullptr;
     connection->Input->samples_ = connection->Input->buffer_.get();
     removed =
-        takeOut(Connections, std::ranges::find(Connections, connection, &std::unique_ptr<TModularConnection>::get));
+        extract(Connections, std::ranges::find(Connections, connection, &std::unique_ptr<TModularConnection>::get));
   });
   connection->Input->IOChanged(connection);
   connection->Output->IOChanged(connection);

@@ -38,8 +38,8 @@ struct TModularConnectionInfo {
 
 /// The module graph of one plug-in instance. Its structure changes on the main thread. Blocks run on the audio thread.
 ///
-/// Locks, outermost first: the owner's link lock, Lock(), the lock of the owner's output voices. The graph notifies its
-/// listeners and deletes removed objects only after it has released its own hold on Lock().
+/// Locks, outermost first: the owner's link lock, Lock(), the lock of the owner's output voices. After an edit, the
+/// graph releases Lock() before it notifies its listeners and deletes removed objects.
 class TModularMap {
  public:
   static constexpr std::uint64_t FromNodeID = 10;
@@ -272,7 +272,7 @@ class TModularMap {
   Relaxed<bool> hasLatencies_ = false;  // some module has had a latency; before that, no connection is delayed
   bool orderChanged_ = false;           // the owner has not been notified yet
   bool latencyChanged_ = false;         // the listeners have not been notified yet
-  bool historiesShort_ = false;         // a connection needs a longer history than its output keeps
+  bool needsLongerHistories_ = false;   // a connection needs a longer history than its output keeps
   std::vector<FadingConnection> fadingConnections_;  // removed since the last block
   std::vector<Step> order_;                          // sorted by layer, then as in Modules
   std::vector<MapLayer> layers_;

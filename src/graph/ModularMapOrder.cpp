@@ -45,7 +45,7 @@ void TModularMap::GrowHistories() {
     std::vector<std::uint32_t> wanted;
     {
       const std::scoped_lock hold(lock_);
-      if (!historiesShort_) return;
+      if (!needsLongerHistories_) return;
       std::size_t next = 0;
       ForEachOutput([&](TModularOutput& output) {
         const std::uint32_t length = output.longestDelay_ + blockSize_;
@@ -57,7 +57,7 @@ void TModularMap::GrowHistories() {
           wanted.push_back(length);
         }
       });
-      historiesShort_ = !wanted.empty();
+      needsLongerHistories_ = !wanted.empty();
     }
     built.clear();
     for (const std::uint32_t length : wanted) built.emplace_back(length);
@@ -123,7 +123,7 @@ void TModularMap::UpdateOrder() {
     output.longestDelay_ = std::max({output.longestDelay_, delay, connection.lastDelay_});
     output.lastReaderLayer_ =
         std::max(output.lastReaderLayer_, target == count + 1 ? INT32_MAX : orderNodes_[target].Layer);
-    if (delay > 0 && output.history_.Length() < delay + blockSize_) historiesShort_ = true;
+    if (delay > 0 && output.history_.Length() < delay + blockSize_) needsLongerHistories_ = true;
   });
   for (std::int32_t i = 0; i < count; ++i) {
     Modules[i]->Layer = orderNodes_[i].Layer;

@@ -19,7 +19,7 @@ auto Place(const Ports& ports, PortType type, std::ptrdiff_t position) {
 
 /// Removes the port and moves the last one into the gap.
 template <class Ports>
-typename Ports::value_type TakeOut(Ports& ports, const TModularIO* port) {
+typename Ports::value_type Extract(Ports& ports, const TModularIO* port) {
   const auto found = std::find_if(ports.begin(), ports.end(), [&](auto& other) { return &*other == port; });
   if (found == ports.end()) return nullptr;
   std::swap(*found, ports.back());
@@ -37,8 +37,8 @@ void Insert(std::vector<std::unique_ptr<Port>>& all, std::vector<Port*>& active,
 }
 
 template <class Port>
-void Relist(std::vector<Port*>& active, TModularIO* port) {
-  TakeOut(active, port);
+void UpdateActive(std::vector<Port*>& active, TModularIO* port) {
+  Extract(active, port);
   if (port->Enabled) active.insert(Place(active, port->IOType, -1), static_cast<Port*>(port));
 }
 
@@ -94,11 +94,11 @@ void TModularModule::DeleteIO(TModularIO* port) {
   {
     const std::scoped_lock hold(Map->Lock());
     if (port->IsInput) {
-      TakeOut(ActiveInputs, port);
-      deleted = TakeOut(AllInputs, port);
+      Extract(ActiveInputs, port);
+      deleted = Extract(AllInputs, port);
     } else {
-      TakeOut(ActiveOutputs, port);
-      deleted = TakeOut(AllOutputs, port);
+      Extract(ActiveOutputs, port);
+      deleted = Extract(AllOutputs, port);
     }
     Map->MarkOrderDirty();
   }
@@ -132,9 +132,9 @@ void TModularModule::UpdateIOActive(TModularIO* port) {
   {
     const std::scoped_lock hold(Map->Lock());
     if (port->IsInput) {
-      Relist(ActiveInputs, port);
+      UpdateActive(ActiveInputs, port);
     } else {
-      Relist(ActiveOutputs, port);
+      UpdateActive(ActiveOutputs, port);
     }
     Map->MarkOrderDirty();
   }

@@ -102,7 +102,7 @@ void TAudioPluginCallback::PluginFailed(StringView message) {
   if (module_.loading_) {
     module_.Callback.LogMessage(u"\"" + GetRecordText(module_.PluginRecord.Name) + u"\": " + String(message));
   } else if (module_.plugin_) {
-    module_.Crashed();
+    module_.HandleCrash();
   }
 }
 

@@ -16,7 +16,7 @@ namespace meshlo {
 namespace {
 
 constexpr std::size_t PreparedEvents = 64;  // reserved so that the audio thread seldom allocates
-constexpr int ErrorIcon = 16;               // for message boxes
+constexpr int ErrorIcon = 16;               // flag of a message box
 
 /// Returns the name under which a plug-in's files are known: the name of its library, or of the folder if the library
 /// has the standard name that the host's maker gives to all plug-ins.
@@ -291,7 +291,7 @@ bool TModularPlugin::LoadFile(StringView fileName, bool asData) {
 void TModularPlugin::Idle() {
   if (!plugin_) return;
   plugin_->Idle();
-  if (plugin_->HasFailed()) Crashed();  // a crash with a state or file was only reported to the caller
+  if (plugin_->HasFailed()) HandleCrash();  // a crash with a state or file was only reported to the caller
 }
 
 void TModularPlugin::HideAllWindows() {

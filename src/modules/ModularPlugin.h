@@ -52,7 +52,7 @@ struct THostTempStorage {
 /// The plug-in that a module loads, with its saved state.
 struct TLoadPluginRec {
   TPluginRecord Info{};
-  std::vector<TSharedBytes> States{};   // from GetPluginStates; empty for a new plug-in
+  std::vector<TSharedBytes> States{};   // as returned by GetPluginStates; empty for a new plug-in
   const TIOIDList* SavedIOs = nullptr;  // gives the ports the IDs that they had
   // The plug-in that saved the state, if this one replaces it. Otherwise empty.
   String LegacyName{};
@@ -255,7 +255,7 @@ class TModularPlugin final : public TModularModule {
     String LegacyName;
     std::int32_t LegacyKind;
   };
-  /// Further flags for QueueChanges, beside those of PluginChangeFlag.
+  /// Further flags for QueueChanges, in addition to those of PluginChangeFlag.
   enum Change : unsigned { AudioPortsChanged = 0x100, EventPortsChanged = 0x200 };
   /// An event for the output with this type and port index.
   struct OutputEvent {
@@ -287,7 +287,7 @@ class TModularPlugin final : public TModularModule {
   void UpdateLatency();
   void FadeOutputs(std::uint32_t frames);
   void CheckLatency();
-  void Crashed();
+  void HandleCrash();
   String CrashMessage() const;
   void EndSentNotes();
 
@@ -369,7 +369,7 @@ class TModularPlugin final : public TModularModule {
   static constexpr std::size_t SpareBuses = 64;  // silent, for a plug-in that adds buses while it processes
   std::vector<float*> inputPointers_;            // one per bus, then the spare ones
   std::vector<float*> outputPointers_;
-  std::vector<float> spareInput_;  // for buses without an active port
+  std::vector<float> spareInput_;  // used by buses without an active port
   std::vector<float> spareOutput_;
   THeldNotes heldNotes_;
   THeldPedals heldPedals_;
@@ -379,7 +379,7 @@ class TModularPlugin final : public TModularModule {
   String loadingPreset_;                     // the preset file that is being loaded, for the log
   std::vector<TSharedBytes> refusedStates_;  // states that the plug-in refused when it was loaded
   TSharedBytes stateAfterRefusal_;           // the plug-in's state after a refusal; nullptr if it refused none
-  TSharedBytes keptState_;                   // that a preset has, too
+  TSharedBytes keptState_;                   // the last state that was loaded from a preset or saved as one
   Relaxed<bool> quiet_ = false;              // do not report failures to the user
   bool restoringState_ = false;
   bool flagsChangedWhileRestoring_ = false;
@@ -392,7 +392,7 @@ class TModularPlugin final : public TModularModule {
   std::vector<TModularIO*> paramInputs_;  // new ones by index, restored ones at the end
   std::vector<TModularIO*> paramOutputs_;
   std::vector<int> namedControllers_;
-  std::optional<TIOIDList> savedIOs_;  // from the last load
+  std::optional<TIOIDList> savedIOs_;  // the ports in the last state that was loaded
 
   std::optional<std::vector<PresetFile>> presetFiles_;  // unset until the files are listed
   int currentPreset_ = -1;

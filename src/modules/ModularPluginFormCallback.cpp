@@ -18,7 +18,8 @@ bool TModularPluginFormCallback::HasInfoFlag(std::uint32_t flag) const {
   return module_.plugin_ && module_.plugin_->InfoFlags() & flag;
 }
 
-/// The window decides, if there is one: a window that is rolled up has closed the editor, and some plug-ins have none.
+/// Returns whether the editor is shown. If there is a window, only its visibility counts: a window that is rolled up
+/// has closed its editor, and some plug-ins have no editor.
 bool TModularPluginFormCallback::IsEditorShown(const TBaseAudioPluginEditor& editor) const {
   return window_ ? window_->IsVisible() : editor.IsOpen;
 }
@@ -55,7 +56,7 @@ void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TVie
     if (showsIt) {
       window_->BringToFront();
     } else {
-      PlaceEditor(request, isNew);  // on the screen that limits the editor's size
+      PlaceEditor(request, isNew);  // the window's screen limits the size of the editor
       window_->OpenEditor();
       if (sheet_ != -1) window_->SetActiveSheet(std::exchange(sheet_, -1));
       PlaceEditor(request, isNew);

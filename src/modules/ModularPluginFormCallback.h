@@ -104,7 +104,7 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   bool inInputEvent_ = false;  // the plug-in is handling a key or the wheel, and may pass the event back
   int sheet_ = -1;
   std::pair<int, int> position_;
-  TBaseAudioPluginEditor noEditor_;  // for a missing plug-in: never opens, and the window says why
+  TBaseAudioPluginEditor noEditor_;  // replaces that of a missing plug-in: never opens, and the window says why
   TEditorSizeLimits limits_;
   TEditorSizeStep step_{1, 1};
 };

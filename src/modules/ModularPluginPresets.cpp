@@ -209,7 +209,7 @@ bool TModularPlugin::ConfirmReplace() {
   if (!plugin_ || plugin_->IsWrapper()) return true;
   UpdatePluginState();
   const auto isIn = [&](std::span<const std::byte> kept) { return !Callback.IsNewWork(*plugin_->State(), kept); };
-  const PresetFile* const file = FindPresetFile(currentPreset_);  // the project may have named it
+  const PresetFile* const file = FindPresetFile(currentPreset_);  // keptState_ lacks a preset that the project named
   OvpLoad::TPluginPresetInfo preset;
   if (isIn(*keptState_) || (file && ReadPreset(PathOf(*file), preset) && isIn(preset.State))) return true;
   const String question = TranslateText(u"Do you want to replace the graph in \"%s\" with the preset?");

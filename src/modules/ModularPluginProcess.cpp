@@ -70,7 +70,7 @@ void TModularPlugin::Process(std::uint32_t frames) {
       }
     }
   } catch (...) {
-    Crashed();
+    HandleCrash();
   }
   int voices = 0, outputVoices = 0;
   plugin_->GetVoiceCounts(voices, outputVoices);
@@ -100,7 +100,7 @@ void TModularPlugin::EndBlock() {
   try {
     plugin_->FinishBlock();
   } catch (...) {
-    Crashed();
+    HandleCrash();
   }
   CheckLatency();  // some plug-ins change their latency while they process, without a notification
 }
@@ -230,7 +230,7 @@ void TModularPlugin::ReleaseHeldNotes(const TModularConnection* connection) {
     }
     ReleasePedals(connection);
   } catch (...) {
-    Crashed();
+    HandleCrash();
   }
   heldNotes_.EndAll(connection);
 }
@@ -248,7 +248,7 @@ void TModularPlugin::IOChanged(TModularConnection* connection) {
 }
 
 /// Silences the module, which stays in the graph. May be called on any thread.
-void TModularPlugin::Crashed() {
+void TModularPlugin::HandleCrash() {
   if (disabled_.exchange(true)) return;
   if (InBlock()) {
     for (TModularOutput* output : ActiveOutputs) {

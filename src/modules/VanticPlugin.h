@@ -240,7 +240,7 @@ class TVanticPlugin final : public TForeignPlugin {
   void SendNoteMessage(std::uint8_t status, std::uint8_t channel, std::uint8_t data1, std::uint8_t data2);
   void UpdateVoiceParams(TVanticVoice& voice, bool cached, bool withOwnerValue);
   void RefreshVoices();
-  TVanticVoice& TakeVoice();
+  TVanticVoice& AcquireVoice();
   TVanticVoice* FindVoice(std::int64_t tag, bool soundingOnly);
   void ReleaseVoiceRec(TVanticVoice& voice);
   void KillVoiceRec(TVanticVoice& voice);
@@ -296,7 +296,7 @@ class TVanticPlugin final : public TForeignPlugin {
   std::atomic<int> suspendCount_{0};
   std::atomic<bool> resumed_{false};  // since the last block
   Sound lastSound_ = Sound::Unknown;  // in the last block
-  float* const* inputs_ = nullptr;    // of the block being processed, nullptr between blocks
+  float* const* inputs_ = nullptr;    // buffers of the block being processed, nullptr between blocks
   float* const* outputs_ = nullptr;
 
   mutable AudioMutex voiceLock_;

@@ -113,7 +113,7 @@ void TVanticPlugin::RefreshVoices() {
   for (int i = 0; i < voices_.ActiveCount; ++i) UpdateVoiceParams(*voices_[i], false, withOwnerValue);
 }
 
-TVanticVoice& TVanticPlugin::TakeVoice() {
+TVanticVoice& TVanticPlugin::AcquireVoice() {
   const std::scoped_lock lock(voiceLock_);
   if (TVanticVoice* voice = voices_.Reuse()) return *voice;
   ownedVoices_.push_back(std::make_unique<TVanticVoice>());
@@ -123,7 +123,7 @@ TVanticVoice& TVanticPlugin::TakeVoice() {
 
 void TVanticPlugin::NoteOn(const TNoteOn& note) {
   const std::scoped_lock processLock(processLock_);
-  TVanticVoice& voice = TakeVoice();
+  TVanticVoice& voice = AcquireVoice();
   voice.Attach(note.Source);
   voice.Tag = MakeVoiceTag(note.Key, note.Channel, note.Tag);
   voice.Pitch = note.Pitch;

@@ -11,7 +11,7 @@ class TVanticPlugin;
 
 enum class VoiceStage : std::uint8_t {
   Sounding,
-  Ended,           // by the plug-in
+  Ended,           // the plug-in has ended the voice
   Released,        //
   ReleasePending,  // released while a pedal held the voice; the pedal is up now
 };

@@ -61,7 +61,7 @@ class ModularPluginTest : public testing::Test {
   }
 };
 
-/// Lets one call of the plug-in "Faulty" fail.
+/// Makes one kind of call to the plug-in "Faulty" fail while this object exists.
 class Fault {
  public:
   explicit Fault(const char* fault) { ::setenv("MESHLO_TEST_FAULT", fault, 1); }

@@ -25,7 +25,7 @@ class ProbePlug final : public TestPlug {
   std::vector<std::string> Calls;
   std::vector<std::int64_t> HostVoices;
   TVoiceParams* Voice = nullptr;
-  std::int64_t Answer32 = 0;  // the answer to PlugMessage::DefaultActive
+  std::int64_t DefaultActiveBuses = 0;  // the answer to PlugMessage::DefaultActive
   bool WideScale = true;
 
   ProbePlug(std::uint32_t flags, std::int32_t voiceOutputs = 0) : TestPlug(nullptr, 0, "Probe", flags, params_) {
@@ -33,7 +33,7 @@ class ProbePlug final : public TestPlug {
   }
   void DestroySelf() override {}
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
-    if (id == PlugMessage::DefaultActive) return Answer32;
+    if (id == PlugMessage::DefaultActive) return DefaultActiveBuses;
     if (id == PlugMessage::WideScale) return WideScale;
     return TestPlug::HandleMessage(id, index, value);
   }
@@ -120,10 +120,10 @@ TEST(VanticPlugin, NamesPortsAndEnablesTheDefaultOnes) {
   EXPECT_FALSE(plugin.Outputs.Buses[1].ActiveByDefault);
   EXPECT_EQ(plugin.EventOutputs[1].Name, "Voice output 2");
 
-  probe.Answer32 = -1;
+  probe.DefaultActiveBuses = -1;
   plugin.UpdatePluginInfo();
   EXPECT_FALSE(plugin.Outputs.Buses[0].ActiveByDefault);
-  probe.Answer32 = 2;
+  probe.DefaultActiveBuses = 2;
   plugin.UpdatePluginInfo();
   EXPECT_TRUE(plugin.Outputs.Buses[1].ActiveByDefault);
 }
