@@ -262,7 +262,7 @@ void TModularPlugin::SavePreset(StringView fileName) {
     return;
   }
   TMemoryStream state;
-  if (!SaveRestorePluginState(state, true)) return;  // it has said why
+  if (!SaveRestorePluginState(state, true)) return;  // the plug-in has reported the reason
   const TOVPluginInfo info{.PluginName = ExtractFolderName(GetRecordText(plugin_->Record.Path)),
                            .DisplayName = plugin_->Name,
                            .Kind = PluginKind::NativeEffect,
