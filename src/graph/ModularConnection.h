@@ -67,7 +67,7 @@ class TModularConnection {
   std::int32_t lastDelay_ = 0;
   // In frames.
   std::int32_t delay_ = 0;
-  std::int32_t missingHistory_ = 0;  // still missing in the output's history to cover delay_
+  std::int32_t missingHistory_ = 0;  // time until the output's history covers delay_
 };
 
 }  // namespace meshlo

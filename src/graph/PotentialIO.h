@@ -11,7 +11,7 @@ namespace meshlo {
 struct TModularIODescription {
   PortType Type = PortType::Audio;
   std::uint32_t Index = 0;
-  std::uint64_t ID = 0;  // 0 for a new one
+  std::uint64_t ID = 0;  // 0: the port gets a new ID
   bool Enabled = true;
   bool Removable = false;
   bool FixedProperties = false;  // parameter ports only

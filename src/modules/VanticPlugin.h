@@ -98,8 +98,8 @@ class TVanticPlugin final : public TForeignPlugin {
                                                            const THostSettings& settings, TOVPluginHostIf& module);
 
   /// Processes one block. Each buffer contains stereo frames. While the plug-in is suspended, the output buffers are
-  /// not written. Returns whether the audio does not continue from the last block, because the plug-in was suspended,
-  /// resumed, or switched on or off.
+  /// not written. Returns whether the audio jumps after the last block, because the plug-in was suspended, resumed, or
+  /// switched on or off.
   bool Process(float* const* inputs, float* const* outputs, int frames);
   /// Removes voices that have ended, and sends delayed releases. Process does this, too: call it yourself only for
   /// plug-ins without audio.
