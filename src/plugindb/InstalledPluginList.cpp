@@ -50,9 +50,11 @@ void TInstalledPluginList::LoadExisting() {
   Log(u"Finished (LoadExistingPresets) - count=" + IntToText(std::ssize(plugins_)), -1);
 }
 
+bool TInstalledPluginList::IsCurrent() const { return version_ == VersionOf(InstalledFolder()); }
+
 std::vector<TPluginFileInfo> TInstalledPluginList::FilesOfOthers(const std::vector<TPluginFileInfo>& known) const {
   std::vector<TPluginFileInfo> files;
-  if (version_ == VersionOf(InstalledFolder())) return files;
+  if (IsCurrent()) return files;
   for (const auto& plugin : ReadPlugins()) {
     plugin->ForEachFile([&](int, TPluginFileInfo& file) {
       const bool isKnown = FindPluginWithFile(file) || std::ranges::any_of(known, [&file](const auto& other) {

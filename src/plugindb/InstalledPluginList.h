@@ -31,6 +31,8 @@ class TInstalledPluginList {
 
   /// Adds what the database has.
   void LoadExisting();
+  /// Returns whether the database has not been stored again since LoadExisting.
+  bool IsCurrent() const;
   /// What others have stored since then, but for files that are in the list or among the known ones.
   std::vector<TPluginFileInfo> FilesOfOthers(const std::vector<TPluginFileInfo>& known) const;
   /// Joins files of one plug-in; options: CombineOption. A file that failed stands for itself.

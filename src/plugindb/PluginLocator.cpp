@@ -238,14 +238,17 @@ bool TPluginLocator::IsAnother(const Wanted& wanted, StringView path) {
   const String id = wanted.Format.GetPluginIDText(wanted.File);
   if (id.empty() || verifiedIDs_.Lines().Count() == 0) return false;
   if (const auto own = FindVerifiedID(wanted.Format, wanted.File); own && SameText(own->FileName, path)) return false;
-  if (!known_) {
-    TInstalledPluginList list;
-    list.Folders = folders_;
+  // Every module of a project may get here while the project opens. Reading the database takes long.
+  static TInstalledPluginList list;
+  static std::vector<TPluginFileInfo> known;
+  list.Folders = folders_;
+  if (!list.IsCurrent()) {
+    list.Clear();
     list.LoadExisting();
-    known_ = list.CollectFiles();
+    known = list.CollectFiles();
   }
   bool isKnown = false;
-  for (const TPluginFileInfo& file : *known_) {
+  for (const TPluginFileInfo& file : known) {
     if (!wanted.Format.IsOwnKind(file.PlugClass) || !SameText(file.FileName, path)) continue;
     const String other = wanted.Format.GetPluginIDText(file);
     if (other.empty() || SameText(other, id)) return false;

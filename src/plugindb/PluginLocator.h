@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "plugindb/NfoFile.h"
 #include "plugindb/PluginInfoFile.h"
 #include "plugindb/SearchPaths.h"
@@ -60,7 +58,6 @@ class TPluginLocator {
   TPluginSearchPathList& searchPaths_;
   const TDatabaseFolders folders_;
   TNFOFile verifiedIDs_;
-  std::optional<std::vector<TPluginFileInfo>> known_;  // all of the database, once it was asked for
 };
 
 }  // namespace meshlo
