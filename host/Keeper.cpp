@@ -219,7 +219,7 @@ int Watch::Conclude(int status) {
   } else if (!isNormal && (isSaved_ || missing_ > 0s)) {
     report("What you did in the last " + std::to_string(missing_ / 1s + 2) + " seconds may be missing.");
   } else if (!isNormal) {
-    report("There was no unsaved work.");
+    report("No work was lost.");
   }
   if (!text.empty()) std::cerr << "meshlo-host: " << text << std::endl;
   if (!isNormal && !isExitRequested_) crashReport_ = text;
