@@ -202,12 +202,14 @@ void TFileStream::SetSize(std::int64_t size) {
   if (::ftruncate(file_, size) != 0) throw EWriteError(SystemError());
 }
 
-/// Gives a file what the one that it replaces has beside its content, as far as the user may: others who share the file
-/// would be locked out. Lists of access rights are attributes.
+/// Gives the new file the owner, mode and extended attributes of the file that it replaces, as far as the user may, so
+/// that others who share the file keep their access. If the old group cannot be kept, the new group gets only the
+/// access that everybody has. This does not apply to a file with an access control list: the list is copied as an
+/// attribute, and what it grants to the old group then applies to the new one.
 static void TakePlaceOf(const std::string& old, const struct stat& info, int file) {
   mode_t mode = info.st_mode & 07777;
   if (::fchown(file, info.st_uid, info.st_gid) != 0 && ::fchown(file, uid_t(-1), info.st_gid) != 0)
-    mode = (mode & ~S_IRWXG) | (mode & S_IRWXO) << 3;  // what the old group may is not for the new one
+    mode = (mode & ~S_IRWXG) | (mode & S_IRWXO) << 3;
   (void)!::fchmod(file, mode);
   char names[4096], value[4096];
   const ssize_t length = ::listxattr(old.c_str(), names, sizeof names);
