@@ -11,8 +11,8 @@ namespace meshlo {
 
 namespace {
 
-/// Just below a half, so that whole values keep their place.
-constexpr double AlmostHalf = 0.49999996;
+/// Added before rounding down, because a whole number may have come out slightly too small.
+constexpr double Slack = 6.4e-7;
 
 }  // namespace
 
@@ -155,15 +155,15 @@ void TDIB::FillRectGradient(const TRect& area, TPixel color1, TPixel color2, int
   const int ends = flags & GradientWithoutEnds ? 1 : 0;
   const double top = area.Top;
   const double span = std::max(area.Bottom - top - 1 + 2 * ends, 1.0);
-  const double strength = std::min(alpha, 256) / 256.0;
+  const double strength = std::min(alpha, 256) / 16.0;  // gives sixteenths of a level
   const FloatColor from = UnpackFloatColor(color1), to = UnpackFloatColor(color2);
-  FloatColor dither[4][4];  // for the rows and columns of the pattern
+  int dither[4][4][4];  // in sixteenths, for the rows and columns of the pattern and the channels
   for (int row = 0; row < 4; ++row) {
     for (int i = 0; i < 4; ++i) {
       for (int k = 0; k < 4; ++k) {
-        constexpr double steps[] = {0.25, 0, 0.75, 0.5};
+        constexpr int steps[] = {4, 0, 12, 8};
         const int j = (row + k) & 3;
-        dither[row][i][k] = j / 16.0 - AlmostHalf + steps[(rect.Left - patternX_ + 2 * j + i) & 3];
+        dither[row][i][k] = j + steps[(rect.Left - patternX_ + 2 * j + i) & 3];
       }
     }
   }
@@ -171,11 +171,13 @@ void TDIB::FillRectGradient(const TRect& area, TPixel color1, TPixel color2, int
     double t = (y - top + ends) / span;
     if (flags & GradientSquared) t *= t;
     const FloatColor color = MixColors(from, to, t);
-    TPixel pattern[4];
+    int levels[4];
+    for (int k = 0; k < 4; ++k) levels[k] = static_cast<int>(color[k] * strength + Slack);
+    TPixel pattern[4] = {};
     for (int i = 0; i < 4; ++i) {
-      FloatColor value = dither[(y - patternY_) & 3][i];
-      for (int k = 0; k < 4; ++k) value[k] += color[k] * strength;
-      pattern[i] = PackFloatColor(value);
+      for (int k = 0; k < 4; ++k) {
+        pattern[i] |= static_cast<TPixel>((levels[k] + dither[(y - patternY_) & 3][i][k]) >> 4) << 8 * k;
+      }
     }
     WritePatternRow({rect.Left, y, rect.Right, y + 1}, pattern, alpha);
   }
