@@ -16,6 +16,7 @@
 
 #include "host/Files.h"
 #include "host/PluginFile.h"
+#include "platform/BufferedFileStream.h"
 #include "platform/Files.h"
 #include "platform/StreamAdapter.h"
 #include "plugin/SavedState.h"
@@ -110,7 +111,7 @@ void Session::LoadState(const Options& options) {
   const bool saves = !File.Path.empty();
   if (saves && IsSameFile(path, File.Path) && !HoldsData(File.Path)) return;  // a new project
   CheckCanRead(path);
-  TFileStream state(ToUtf16(path), FileMode::Read);
+  TBufferedFileStream state(ToUtf16(path), FileMode::Read);
   const ProjectCheck project = CheckProject(state);
   state.SetPosition(0);
   if (!project.IsKnown)
