@@ -266,18 +266,11 @@ void TVanticWrapper::RestoreOmittedSettings(std::span<const float> values) {
 
 /// Loads a preset file. Returns whether the plug-in accepted it. If it did not, the user sees a hint.
 bool TVanticWrapper::LoadFile(StringView path) {
-  if (!FileExistsNotDir(path)) return false;
-  const String extension = LowerCase(WideExtractFileExt(path));
+  const TPresetFormat* const format = FindPresetFormat(path);
+  if (!format || !FileExistsNotDir(path)) return false;
   TFileStream file(path, FileMode::Read);
   const ProcessingPause pause(*hosted_);
-  bool taken = false;
-  if (extension == u".vstpreset") {
-    taken = hosted_->LoadVstPreset(file);
-  } else if (extension == u".fxp" || extension == u".fxb") {
-    taken = hosted_->LoadCubasePreset(file);
-  } else {
-    return false;
-  }
+  const bool taken = format->Load(*hosted_, file);
   if (taken) {
     ReportChanges(PluginChangeFlag::Display);
   } else {
@@ -287,13 +280,8 @@ bool TVanticWrapper::LoadFile(StringView path) {
 }
 
 void TVanticWrapper::SaveFile(StringView path) {
-  const String extension = LowerCase(WideExtractFileExt(path));
   TMemoryStream preset;
-  if (extension == u".vstpreset") {
-    hosted_->SaveVstPreset(preset);
-  } else {
-    hosted_->SaveCubasePreset(preset, extension == u".fxp");
-  }
+  if (const TPresetFormat* const format = FindPresetFormat(path)) format->Save(*hosted_, preset);
   if (preset.Size() == 0) throw Exception(u"The plug-in gives no preset.");
   ReplaceFile(path, preset.Bytes());
 }

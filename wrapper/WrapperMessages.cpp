@@ -91,8 +91,8 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       }
       return 0;
     }
-    case PlugMessage::PresetFileTypes:
-      return AddressOf(hosted_->PresetFileTypes());
+    case PlugMessage::PresetFormats:
+      return hosted_->PresetFormats();
     case PlugMessage::IsInstrument:
       return hosted_->IsGenerator;
     case PlugMessage::ShowEditor:

@@ -24,12 +24,14 @@ bool MakesModule(StringView fileName) {
   return SameText(extension, PresetExtension) || (!sampler.empty() && SameText(extension, sampler));
 }
 
-/// For a dialog: "VST program (*.fxp)|*.fxp|".
-String PresetFilter(const String& extension) {
-  const String name = extension == u".fxp"   ? TranslateText(u"VST program")
-                      : extension == u".fxb" ? TranslateText(u"VST bank")
-                                             : TranslateText(u"VST 3 preset");
-  return name + u" (*" + extension + u")|*" + extension + u"|";
+/// Returns the formats as part of a dialog's filter, such as "VST program (*.fxp)|*.fxp|".
+String PresetFilter(TPresetFormats formats) {
+  String filter;
+  for (const TPresetFormat& format : AllPresetFormats()) {
+    const String extension(format.Extension);
+    if (formats & format.Flag) filter += TranslateText(format.Name) + u" (*" + extension + u")|*" + extension + u"|";
+  }
+  return filter;
 }
 
 }  // namespace
@@ -116,8 +118,7 @@ void TSynthEditorForm::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu*
   const Owned<TFavSaveDialog> dialog(New<TFavSaveDialog>(nullptr));
   dialog->Options |= ofOverwritePrompt | ofPathMustExist;
   dialog->DefaultExt = PresetExtension;
-  String otherTypes;
-  for (const String& type : module.PresetFileTypes()) otherTypes += PresetFilter(type);
+  const String otherTypes = PresetFilter(module.PresetFormats());
   dialog->Filter = ReplaceAll(TranslateText(u"Orvane state file (*.ovs)|*.ovs|All files (*.*)|*.*"), u"|*.ovs|",
                               u"|*.ovs|" + otherTypes);
   // The type that is chosen gives the ending.

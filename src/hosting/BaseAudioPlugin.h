@@ -7,6 +7,7 @@
 #include "hosting/ForeignPlugin.h"
 #include "hosting/ParamMenu.h"
 #include "hosting/PluginRecord.h"
+#include "hosting/PresetFormats.h"
 #include "hosting/ShellPluginInfo.h"
 #include "runtime/Relaxed.h"
 #include "runtime/Streams.h"
@@ -148,8 +149,8 @@ class TBaseAudioPlugin : public TForeignPlugin {
   virtual bool SaveRestoreState(TStream& stream, bool save) = 0;
   /// Restores the state of the VST 2 plug-in that this one replaces.
   virtual bool LoadVst2Chunk(TStream& /*stream*/, std::int32_t /*uniqueId*/, std::int32_t /*version*/) { return false; }
-  /// Returns the extensions of the preset files that the plug-in can save, such as ".fxp.fxb".
-  virtual const char* PresetFileTypes() const { return ""; }
+  /// The formats of the preset files that the plug-in can save.
+  virtual TPresetFormats PresetFormats() const { return 0; }
   // The load functions return false for presets of other plug-ins. The owner then informs the user.
   virtual bool LoadCubasePreset(TStream& /*stream*/) { return false; }
   virtual void SaveCubasePreset(TStream& /*stream*/, bool /*asProgram*/) {}

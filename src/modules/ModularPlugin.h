@@ -11,6 +11,7 @@
 
 #include "audio/ChannelSample.h"
 #include "graph/ModularMap.h"
+#include "hosting/PresetFormats.h"
 #include "modules/HeldNotes.h"
 #include "modules/HeldPedals.h"
 #include "modules/ModularPluginCallback.h"
@@ -179,8 +180,8 @@ class TModularPlugin final : public TModularModule {
   std::pair<int, String> PresetForProject();
   /// Loads a state file, or a preset file in the plug-in's own format. Returns false if nothing changed.
   bool LoadPreset(StringView fileName);
-  /// Of its own format, as ".fxp". None for native plug-ins.
-  std::vector<String> PresetFileTypes();
+  /// Returns the formats of preset files that the plug-in can save. Native plug-ins have none.
+  TPresetFormats PresetFormats();
   bool AcceptsPresetFile(StringView fileName);
   /// Returns whether the file is a state file of this plug-in. The file may be in any folder.
   bool IsOwnStateFile(StringView fileName);

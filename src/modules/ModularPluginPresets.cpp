@@ -141,20 +141,16 @@ void TModularPlugin::ShowCurrentPreset(int index) {
   if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(GetPresetName(index));
 }
 
-std::vector<String> TModularPlugin::PresetFileTypes() {
-  std::vector<String> types;
-  if (!plugin_ || !plugin_->IsWrapper()) return types;
-  for (const String& type : Split(TextAt(NativeDispatch(PlugMessage::PresetFileTypes, 0, 0)), u'.')) {
-    if (!type.empty()) types.push_back(u'.' + type);
-  }
-  return types;
+TPresetFormats TModularPlugin::PresetFormats() {
+  if (!plugin_ || !plugin_->IsWrapper()) return 0;
+  return static_cast<TPresetFormats>(NativeDispatch(PlugMessage::PresetFormats, 0, 0));
 }
 
-/// Plug-ins of the older format read the files of their successors, too.
+/// VST 2 plug-ins also read the presets of their VST 3 versions.
 bool TModularPlugin::AcceptsPresetFile(StringView fileName) {
-  const std::vector<String> types = PresetFileTypes();
-  const String extension = LowerCase(WideExtractFileExt(fileName));
-  return IndexOfStr(extension, types) >= 0 || (!types.empty() && extension == u".vstpreset");
+  const TPresetFormat* const format = FindPresetFormat(fileName);
+  const TPresetFormats written = format ? PresetFormats() : 0;
+  return written && ((written | pfVst3Preset) & format->Flag);
 }
 
 bool TModularPlugin::IsOwnStateFile(StringView fileName) {
@@ -173,8 +169,7 @@ bool TModularPlugin::IsOwnStateFile(StringView fileName) {
 }
 
 bool TModularPlugin::IsPresetFile(StringView fileName) {
-  const String types[] = {String(StateExtension), u".fxp", u".fxb", u".vstpreset"};
-  return IndexOfStr(LowerCase(WideExtractFileExt(fileName)), types) >= 0;
+  return SameText(WideExtractFileExt(fileName), StateExtension) || FindPresetFormat(fileName);
 }
 
 bool TModularPlugin::LoadDroppedPreset(StringView fileName) {
@@ -255,8 +250,7 @@ void TModularPlugin::SavePreset(StringView fileName) {
     Callback.MessageBox(problem, MessageStyle::Warning);
     return;
   }
-  const std::vector<String> types = PresetFileTypes();
-  if (IndexOfStr(LowerCase(WideExtractFileExt(fileName)), types) >= 0) {
+  if (const TPresetFormat* const format = FindPresetFormat(fileName); format && (PresetFormats() & format->Flag)) {
     const std::string name = ToUtf8(fileName);
     NativeDispatch(PlugMessage::SavePresetFile, 0, AddressOf(name.c_str()));
     return;

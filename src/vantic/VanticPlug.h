@@ -201,13 +201,12 @@ enum : std::int64_t {
   Last = 52,
   // Only the wrapper handles these. The first three pass input to its hosted plug-in's editor, and return non-zero if
   // the editor used it.
-  EditorKeyDown = 1000,  // index: character * 65536 + virtual key, value: shift state
-  EditorKeyUp = 1001,    // the same
-  EditorWheel = 1002,    // index: 120 per step
-  // Preset files of the hosted plug-in.
-  PresetFileTypes = 1003,  // returns the extensions of the files that it can save, such as ".fxp.fxb"
-  SavePresetFile = 1004,   // value: path
-  IsInstrument = 1005,     // returns 0 or 1, independent of the kind under which the host loaded the plug-in
+  EditorKeyDown = 1000,   // index: character * 65536 + virtual key, value: shift state
+  EditorKeyUp = 1001,     // the same
+  EditorWheel = 1002,     // index: 120 per step
+  PresetFormats = 1003,   // returns the TPresetFormats that the hosted plug-in can save
+  SavePresetFile = 1004,  // value: path
+  IsInstrument = 1005,    // returns 0 or 1, independent of the kind under which the host loaded the plug-in
 };
 }  // namespace PlugMessage
 

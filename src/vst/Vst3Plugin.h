@@ -62,7 +62,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   // State.
   bool SaveRestoreState(TStream& stream, bool save) override;
   bool LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int32_t version) override;
-  const char* PresetFileTypes() const override { return ".vstpreset"; }
+  TPresetFormats PresetFormats() const override { return pfVst3Preset; }
   bool LoadVstPreset(TStream& stream) override;
   bool SaveVstPreset(TStream& stream) override;
 

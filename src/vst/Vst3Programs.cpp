@@ -63,7 +63,7 @@ void TVST3Plugin::ScanPresetFiles() {
       {u"User factory/", u"/usr/local/share/vst3/presets/"},
       {u"Shared/", u"/usr/share/vst3/presets/"},
   };
-  static const String extensions[] = {u".VSTPRESET"};
+  static const String extensions[] = {UpperCase(Vst3PresetExtension)};
   const String below = SanitizeFileName(Vendor) + u"/" + SanitizeFileName(Name) + u"/";
   presetFiles_.clear();
   for (const auto& place : places) {
@@ -71,8 +71,8 @@ void TVST3Plugin::ScanPresetFiles() {
     TStringList names;
     ScanFolderFiles(place.Folder + below, extensions, names, ScanRelativeNames | ScanWithoutExtension | ScanSubfolders);
     for (const auto& item : names) {
-      presetFiles_.push_back(
-          {String(PresetFolderPrefix) + place.Prefix + item.Text, place.Folder + below + item.Text + u".vstpreset"});
+      presetFiles_.push_back({String(PresetFolderPrefix) + place.Prefix + item.Text,
+                              place.Folder + below + item.Text + String(Vst3PresetExtension)});
     }
   }
 }

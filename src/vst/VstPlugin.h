@@ -75,7 +75,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
 
   // State and files.
   bool SaveRestoreState(TStream& stream, bool save) override;
-  const char* PresetFileTypes() const override { return ".fxp.fxb"; }
+  TPresetFormats PresetFormats() const override { return pfVstProgram | pfVstBank; }
   bool LoadCubasePreset(TStream& stream) override;
   void SaveCubasePreset(TStream& stream, bool asProgram) override;
   bool LoadVstPreset(TStream& stream) override;

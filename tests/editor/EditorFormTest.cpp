@@ -365,7 +365,7 @@ TEST_F(EditorForm, PresetFilesOfAPluginsFormatAreSavedAndLoadedByDroppingThemOnI
   const TPluginRecord record = MakePluginRecord(0, u"Probe", ToUtf16(TestPluginsDir() + "/Vst2Probe.so"));
   TModularPlugin* const plugin = AddHostedModule(main_->Graph.Map, owner_, {.Info = record});
   ASSERT_TRUE(plugin);
-  EXPECT_THAT(plugin->PresetFileTypes(), ElementsAre(u".fxp", u".fxb"));
+  EXPECT_EQ(plugin->PresetFormats(), pfVstProgram | pfVstBank);
   const String file = folder_.File(u"Loud.fxp");
   plugin->SetParamValue(0, 0, 0.75f);
   const TBridgeList chosen(NewBridgeArray(1, true));
