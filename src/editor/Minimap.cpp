@@ -153,17 +153,22 @@ TMinimapCorner TMinimap::HandleAt(TPoint p) const {
   return (left || right) && (top || bottom) ? CornerAt(right, bottom) : TMinimapCorner::Free;
 }
 
+/// Returns what a press at the point drags. While the scene shows all content, the frame of the view covers the minimap
+/// but cannot move, so the press moves or resizes the minimap.
+TMinimap::TDrag TMinimap::DragAt(TPoint p) const {
+  const bool scrolls = scene_->Scrolls(HorizontalAxis) || scene_->Scrolls(VerticalAxis);
+  if (scrolls && ToMinimap(scene_->GetZoomRects().Current).Contains(p)) return TDrag::View;
+  return HandleAt(p) == TMinimapCorner::Free ? TDrag::Move : TDrag::Resize;
+}
+
 bool TMinimap::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) {
   return scene_->DoMouseWheel(shift, wheelDelta, mousePos);
 }
 
 void TMinimap::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
   if (button == mbLeft) {
-    const TPanZoomScene::TViews views = scene_->GetZoomRects();
     handle_ = HandleAt({x, y});
-    drag_ = ToMinimap(views.Current).Contains({x, y}) ? TDrag::View
-            : handle_ != TMinimapCorner::Free         ? TDrag::Resize
-                                                      : TDrag::Move;
+    drag_ = DragAt({x, y});
     held_ = {};
     viewStart_ = {scene_->HPos(), scene_->VPos()};
     moved_ = false;
@@ -178,7 +183,7 @@ void TMinimap::MouseMove(TShiftState shift, int x, int y) {
   if (drag_ == TDrag::None) {
     const TMinimapCorner handle = HandleAt({x, y});
     const bool falling = handle == TMinimapCorner::TopLeft || handle == TMinimapCorner::BottomRight;
-    return SetCursor(handle == TMinimapCorner::Free ? crDefault : falling ? crSizeNWSE : crSizeNESW);
+    return SetCursor(DragAt({x, y}) != TDrag::Resize ? crDefault : falling ? crSizeNWSE : crSizeNESW);
   }
   const TPoint delta = GetCursorDragDelta();
   const int dx = -delta.X, dy = -delta.Y;
@@ -242,9 +247,10 @@ void TMinimap::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
     *back = {back->X + at.X - dragStart_.X, back->Y + at.Y - dragStart_.Y};
   }
   EndCursorDrag();
-  const TDrag drag = std::exchange(drag_, TDrag::None);
+  drag_ = TDrag::None;
   if (moved_ || TPoint{x, y} == CancelledPress) return;
-  if (drag == TDrag::View || ToMinimap(scene_->GetZoomRects().Previous).Contains({x, y})) scene_->ZoomBack();
+  const TPanZoomScene::TViews views = scene_->GetZoomRects();
+  if (ToMinimap(views.Current).Contains({x, y}) || ToMinimap(views.Previous).Contains({x, y})) scene_->ZoomBack();
 }
 
 // --- The picture

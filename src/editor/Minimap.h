@@ -66,6 +66,7 @@ class TMinimap : public TVectorPanel {
   TPointF Scale() const;
   TRect ToMinimap(const TRectF& sceneRect) const;
   TMinimapCorner HandleAt(TPoint point) const;
+  TDrag DragAt(TPoint point) const;
   TMinimapCorner NearestCorner() const;
   void PlaceInCorner(TMinimapCorner corner);
   void Place(int left, int top);

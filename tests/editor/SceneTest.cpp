@@ -258,6 +258,24 @@ TEST_F(Scenes, TheMinimapIsMovedAndResizedByHand) {
   EXPECT_EQ(map.SizeMode(), TMinimapSize::Tiny);
 }
 
+TEST_F(Scenes, TheMinimapCanBeMovedWhileAllContentShows) {
+  TMinimap& map = *scene_->Minimap();
+  for (const bool fitsAll : {false, true}) {
+    if (fitsAll) scene_->ToggleZoomAll(true);
+    const TRect docked = map.BoundsRect();
+    const TPoint corner{docked.Left + 3, docked.Top + 3}, middle{docked.Left + 30, docked.Top + 30};
+    Mouse(Form, MouseAction::Move, corner.X, corner.Y);
+    EXPECT_EQ(map.Cursor(), crSizeNWSE);
+    DragTo(corner, {corner.X - 10, corner.Y - 20});
+    EXPECT_EQ(map.BoundsRect(), (TRect{docked.Left - 10, docked.Top - 20, docked.Right, docked.Bottom})) << fitsAll;
+    Mouse(Form, MouseAction::Move, middle.X, middle.Y);
+    EXPECT_EQ(map.Cursor(), crDefault);
+    DragTo(middle, {middle.X - 50, middle.Y - 30});
+    EXPECT_EQ(map.BoundsRect().Right, docked.Right - 50) << fitsAll;
+    scene_->ResetMinimap();
+  }
+}
+
 TEST_F(Scenes, ViewsAreKeptInProjects) {
   scene_->ZoomAt(first_->Anchor(), {5, 4});
   scene_->Minimap()->Command(mcTopRight);

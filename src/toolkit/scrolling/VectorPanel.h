@@ -89,6 +89,8 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   void ScrollRectIntoView(const TRect& rect);
   /// Returns nullptr if the axis has no scroll bar.
   TNumBar* ScrollBar(TScrollAxis axis) const { return axes_[axis].Bar; }
+  /// Returns whether the content is longer than the view.
+  bool Scrolls(TScrollAxis axis) const { return axes_[axis].Bar && axes_[axis].Bar->MoveMax() > 0; }
   void StopSmoothing();
   void StopInertia();
   virtual void ScrollerChanged(TObject* sender);
@@ -159,7 +161,6 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   int FullHeight() const { return collapse_ > 0 ? expandedHeight_ : Height(); }
 
   // Scroll bars
-  bool Scrolls(TScrollAxis axis) const { return axes_[axis].Bar && axes_[axis].Bar->MoveMax() > 0; }
   bool BarsCoverContent() const;
   void UpdateBar(TScrollAxis axis);
   void AddBar(TScrollAxis axis);
