@@ -6,6 +6,8 @@
 #include "platform/Numbers.h"
 #include "toolkit/look/AnimationTimer.h"
 #include "toolkit/look/UISettings.h"
+#include "window/MouseHelp.h"
+#include "window/WindowApi.h"
 
 namespace meshlo {
 
@@ -52,9 +54,13 @@ void TPanZoomScene::SetViewActive(bool value) {
 void TPanZoomScene::UpdateHint() {
   Super::UpdateHint();
   ShowWishedView();
+  if (!hoverOutdated_ || GetCaptureControl()) return;
+  hoverOutdated_ = false;
+  if (TControl* control = GlobalState().MouseControl; ContainsControl(control)) SendMouseMoveAtCursor(control);
 }
 
 void TPanZoomScene::ViewChanged() {
+  hoverOutdated_ = true;
   if (minimap_) minimap_->Invalidate();
 }
 

@@ -111,6 +111,7 @@ class TPanZoomScene : public TScene {
   float animateStep_ = 1, animatePos_ = 0;
   bool animating_ = false;
   TMinimap* minimap_ = nullptr;                       // owned, unless their parent is faster
+  bool hoverOutdated_ = false;                        // the content moved under the pointer
   std::optional<std::vector<std::byte>> wishedView_;  // until the scene has shown it in its final size
   TPoint wishedViewSize_;                             // of the scene when it showed it last
 };

@@ -276,6 +276,17 @@ TEST_F(Scenes, TheMinimapCanBeMovedWhileAllContentShows) {
   }
 }
 
+TEST_F(Scenes, ZoomingUpdatesWhatIsUnderThePointer) {
+  scene_->SetZoom(1, 1);
+  const TPoint at = At(*first_);
+  Mouse(Form, MouseAction::Move, at.X, at.Y);
+  Settle();
+  EXPECT_EQ(scene_->Hover().Object, first_);
+  scene_->ZoomAt({}, {4, 1});
+  scene_->UpdateHint();
+  EXPECT_FALSE(scene_->Hover());
+}
+
 TEST_F(Scenes, ViewsAreKeptInProjects) {
   scene_->ZoomAt(first_->Anchor(), {5, 4});
   scene_->Minimap()->Command(mcTopRight);
