@@ -42,7 +42,8 @@ enum class TEditorCommand : std::int64_t {
   FirstMinimapCommand,  // plus a TMinimapCommand
 };
 
-/// What the user shows or hides in the graph: the command, the scene's option and the flag that projects keep.
+/// Something that the user can show or hide in the graph: its command, the scene's option, and the flag in saved
+/// projects.
 struct TViewSwitch {
   TEditorCommand Command;
   TViewOptions Option;
@@ -56,8 +57,8 @@ inline constexpr TViewSwitch ViewSwitches[] = {
     {TEditorCommand::Performance, voPerformance, EditorFlag::ShowPerformance},
 };
 
-/// The editor of an instance, as the content of a window that the host owns: a bar with tabs and tools, below it the
-/// graph or the editor of a dashboard module.
+/// The editor of an instance: a bar with tabs and tools, and below it the graph or the editor of a dashboard module.
+/// The window around it belongs to the host.
 class TSynthEditorForm : public TWPControlForm {
   MESHLO_CLASS(TSynthEditorForm, TWPControlForm)
  public:
@@ -65,7 +66,7 @@ class TSynthEditorForm : public TWPControlForm {
   TQuickSheetSelector* MainSelector = nullptr;
   TWPControl *TopWP = nullptr, *MapContextPanel = nullptr, *DashboardContextPanel = nullptr;
   TQuickBtn *MenuBtn = nullptr, *MinimapBtn = nullptr, *DashboardPresetsBtn = nullptr;
-  TQuickBtn* ProblemBtn = nullptr;                  // below the graph: why a plug-in fell silent, until it is clicked
+  TQuickBtn* ProblemBtn = nullptr;  // below the graph; shows why a plug-in is silent, until it is clicked
   std::array<TVectorCheckBox*, 3> PortTypeBoxes{};  // by PortType
   TVectorSheet* MapSheet = nullptr;
   TQuickPopupMenu *RootPopup = nullptr, *MinimapPopup = nullptr;
@@ -75,7 +76,7 @@ class TSynthEditorForm : public TWPControlForm {
 
   static void Form(FormReader& f);
   using Super::Create;
-  /// The main plug-in object outlives its editor.
+  /// The main plug-in object must outlive the editor.
   void Create(TEditorOwner& main);
   void Destroy() override;
   void Resize() override;
@@ -83,24 +84,24 @@ class TSynthEditorForm : public TWPControlForm {
   void KeyDown(std::uint16_t& key, TShiftState shift) override;
   void KeyUp(std::uint16_t& key, TShiftState shift) override;
 
-  /// The host shows or hides the editor.
+  /// Called when the host shows or hides the editor.
   void ShownChanged(bool shown);
   TEditorState GetState() const;
   void SetState(const TEditorState& state);
   void UpdateActivity();
 
-  // Dashboards: modules whose editors are pages of this one
+  // Dashboards: modules whose editors are pages of this editor
   void UpdateDashboardSheet(TModularPlugin& module, DashboardAction action);
-  /// nullptr while the graph shows.
+  /// Returns the module whose editor is the current page, or nullptr while the graph is shown.
   TModularPlugin* ActiveDashboard() const { return DashboardAt(MainSelector->GetActiveIndex()); }
-  /// The page has changed, or the state was loaded.
+  /// Called after the page changed or a state was loaded.
   void SheetChanged();
 
   void HidePluginWindows();
-  /// `menu`: out of which the preset is dragged; nullptr asks for a file name.
+  /// `menu` is the menu out of which the user drags the preset. With nullptr, the user is asked for a file name.
   void SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* menu);
 
-  /// What the menus do and switch.
+  /// Executes a command of the menus.
   void Run(TEditorCommand command);
 
  private:
@@ -133,13 +134,14 @@ class TSynthEditorForm : public TWPControlForm {
   void AddCommands(TQuickPopupMenu& menu, std::span<const TCommandLine> lines);
   void UpdateCommands(TMenuItem& items);
   void RootPopupOpens(TObject*);
-  /// A key chooses without the menu, which may have been open elsewhere before.
+  /// Called for shortcuts, which run a command without opening the menu. They must not use the place where the menu was
+  /// last open.
   void ForgetMenuPlace(TObject*, TWMKey&, TBeforeIsShortcutResult&) { RootPopup->SetPopupPoint({-1, -1}); }
   void MinimapPopupOpens(TObject*, TPoint&);
   void ParamMenuClicked(TObject* item);
 
-  // What the scene asks for
-  /// The user goes on here: the plug-in picker that was open will bring nothing.
+  // Events of the scene
+  /// Cancels the request of an open plug-in picker, because the user has returned to the graph.
   void ScenePressed(TObject*) { main_->ModuleRequest = {}; }
   TModularIO* OtherActivePort(const TModularIO& port) const;
   void InsertPlugin(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TScenePoint place);
@@ -167,9 +169,9 @@ class TSynthEditorForm : public TWPControlForm {
   bool rememberTabSizes_ = true;
   bool hidePluginsOnClose_ = false;
   bool showActivity_ = true;
-  bool keyboardShown_ = false;   // kept for the host's other programs
-  TScenePoint menuPlace_;        // where the root menu has opened
-  std::int32_t menuParam_ = -1;  // whose menu the host has filled
+  bool keyboardShown_ = false;   // not used here, only saved with the project
+  TScenePoint menuPlace_;        // where in the graph the root menu was opened
+  std::int32_t menuParam_ = -1;  // host parameter whose commands are in the menu; -1 for none
   struct TPresetDrag {
     TModularPlugin* Module = nullptr;
     String FileName;

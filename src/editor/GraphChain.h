@@ -2,16 +2,16 @@
 
 #include "editor/EditorOwner.h"
 
-// What a user would do first with a plug-in, for hosts that hand one over while nobody sees the graph: it goes in front
-// of the main audio output, so that several form a chain, and the host's first MIDI port plays it.
+// Connects the plug-ins that the host adds before the graph was ever shown, as a user would: each plug-in is inserted
+// before the main audio output, so that several form a chain, and receives notes from the host's first MIDI port.
 
 namespace meshlo {
 
-/// Before the module is made.
+/// Inserts the next requested module into the chain. Call this before the module is created.
 void RequestPlaceInChain(TEditorOwner& owner);
 void ConnectHostMidi(TEditorOwner& owner, TModularModule& module);
-/// How much lower than a module those in front of it stand. The host's notes come to it past them, and a wire behind a
-/// box looks like one of its own.
+/// Returns how much lower the modules before this one must stand if it receives notes from the host. The wire for the
+/// notes passes above them. Behind a box, it would look like a wire of that box.
 float RoomForHostNotes(const TModularModule& module);
 
 }  // namespace meshlo

@@ -7,8 +7,8 @@
 
 namespace meshlo {
 
-/// The editor of an instance that renders without a display. It keeps what belongs to the saved state, and wires the
-/// modules that the host hands over.
+/// The editor of an instance that renders without a display. It keeps the editor's part of the saved state, and
+/// connects the modules that the host adds.
 class THeadlessEditor final : public TGraphEditor {
  public:
   explicit THeadlessEditor(TEditorOwner& owner) : owner_(owner) {}
@@ -56,12 +56,12 @@ class THeadlessEditor final : public TGraphEditor {
 
   TEditorOwner& owner_;
   TEditorState state_;
-  std::vector<std::byte> sceneRecord_ = std::vector<std::byte>(sceneRecordSize);  // zeros: show everything
-  std::unordered_map<std::uint64_t, TScenePoint> positions_;                      // by module
+  std::vector<std::byte> sceneRecord_ = std::vector<std::byte>(sceneRecordSize);  // all zeros: show the whole graph
+  std::unordered_map<std::uint64_t, TScenePoint> positions_;                      // by module ID
   // Where the next module goes
   float line_ = FirstLine, lineEnd_ = 0;
   std::vector<std::uint64_t> inLine_;
-  // Modules whose windows a loaded state shows, for the next one that has a display.
+  // IDs of the modules whose windows are open in the loaded state. They are saved again, for an editor with a display.
   std::unordered_set<std::uint64_t> pendingEditors_, openEditors_;
 };
 

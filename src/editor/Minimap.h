@@ -18,12 +18,13 @@ enum TMinimapCommand : std::uint8_t {
   mcToggleShown,
 };
 
-/// Where a minimap stands; projects keep the numbers.
+/// The corner in which a minimap is docked. Projects store the numbers.
 enum class TMinimapCorner : std::uint8_t { Free, TopLeft, TopRight, BottomRight, BottomLeft };
 enum class TMinimapSize : std::uint8_t { ByHand = 1, Restored = 2, Tiny = 4, Medium = 5, Large = 6 };
 
-/// Floats over a scene and shows all of its items, what is visible of them and the view before. It is dragged by its
-/// inside and resized by its corners; dragging the visible part scrolls the scene.
+/// A small overview that floats over a scene. It shows all items, the visible part of the scene, and the previous view.
+/// The user scrolls the scene by dragging the visible part, moves the minimap by dragging it elsewhere, and resizes it
+/// at its corners.
 class TMinimap : public TVectorPanel {
   MESHLO_CLASS(TMinimap, TVectorPanel)
  public:
@@ -32,8 +33,8 @@ class TMinimap : public TVectorPanel {
     int Alpha;
   };
 
-  TNotifyEvent OnChange;  // by a command or a project
-  /// May change the look of an item, which is grey, lighter under the mouse.
+  TNotifyEvent OnChange;  // called after a command, or after a project was loaded
+  /// Can change the look of an item. By default items are grey, and lighter under the mouse.
   Event<void(TSceneItem& item, TLook& look)> OnGetItemColor;
 
   using Super::Create;
@@ -45,9 +46,9 @@ class TMinimap : public TVectorPanel {
   void SetCorner(TMinimapCorner value);
   TMinimapSize SizeMode() const { return sizeMode_; }
   void SetSizeMode(TMinimapSize value);
-  /// To what a project says.
+  /// Restores what a project has saved.
   void Restore(const TRect& bounds, TMinimapSize size, TMinimapCorner corner, bool visible);
-  /// The content or the scene has another size.
+  /// Updates size and position after the size of the scene or of its content changed.
   void UpdateLayout();
 
   bool DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) override;
@@ -62,7 +63,7 @@ class TMinimap : public TVectorPanel {
 
   TRect ParkingArea() const;
   TRect ContentRect() const;
-  /// Of a layout pixel.
+  /// Returns the size of a layout pixel on the minimap.
   TPointF Scale() const;
   TRect ToMinimap(const TRectF& sceneRect) const;
   TMinimapCorner HandleAt(TPoint point) const;
@@ -74,17 +75,19 @@ class TMinimap : public TVectorPanel {
   void DragSize(int dx, int dy);
   void DragView();
   void SnapToCorner();
-  /// Where the dragged thing is on the scene's parent.
+  /// Returns a corner of what is being dragged, in coordinates of the scene's parent.
   TPoint DraggedPoint() const;
 
   TPanZoomScene* scene_ = nullptr;  // borrowed
   TMinimapSize sizeMode_ = TMinimapSize::Tiny;
   TMinimapCorner corner_ = TMinimapCorner::BottomRight;
   TDrag drag_ = TDrag::None;
-  TMinimapCorner handle_ = TMinimapCorner::Free;  // that resizes
-  TPoint held_;                                   // movement that the edge of the area holds back; all that of a view
-  TPoint viewStart_;                              // where the scene was scrolled to at the press
-  TPoint dragStart_;                              // the first DraggedPoint
+  TMinimapCorner handle_ = TMinimapCorner::Free;  // the corner that the user drags
+  // Pointer movement that is not applied yet because an edge stops the minimap. For the view, all movement since the
+  // press.
+  TPoint held_;
+  TPoint viewStart_;  // scroll position at the press
+  TPoint dragStart_;  // DraggedPoint at the press
   bool moved_ = false;
 };
 

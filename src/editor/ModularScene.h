@@ -17,7 +17,7 @@ class TModuleVisualObject;
 class TQuickMenuItem;
 struct TPortScreenPos;
 
-/// What the scene of a graph shows. A set; projects keep what is a row of ViewSwitches.
+/// What the scene of a graph shows, as a set. Projects store the options that ViewSwitches lists.
 using TViewOptions = std::uint8_t;
 constexpr TViewOptions voAudio = 1;
 constexpr TViewOptions voEvents = 2;
@@ -29,13 +29,13 @@ constexpr TViewOptions ViewOptionOf(PortType type) {
   return static_cast<TViewOptions>(voAudio << static_cast<int>(type));
 }
 
-/// What lies under a point, beside the parts of all scenes: a TModularIO or a TModularConnection.
+/// Parts that only the scene of a graph has. The object of such a hit is a TModularIO or a TModularConnection.
 enum TModularScenePart : int { PortPart = 100, WirePart = 101 };
 
-/// Drags beside those of all scenes.
+/// Drag modes that only the scene of a graph has.
 enum TModularSceneDragMode : int { dmWire = 100, dmWireGain = 101 };
 
-/// Which plug-ins a menu offers. A set.
+/// The kinds of plug-ins that a menu offers, as a set.
 using TPluginKindMask = std::uint8_t;
 constexpr TPluginKindMask pkEffects = 1, pkGenerators = 2;
 
@@ -45,29 +45,31 @@ struct TIOTypeColors {
 };
 const TIOTypeColors& IOTypeColors(PortType type);
 
-/// The translated format with a number for its "%.1f" and a percent sign for "%%".
+/// Translates the format, then replaces "%.1f" with the number and "%%" with a percent sign.
 String PercentFigure(StringView format, float percent);
 
-/// Shows a graph, to be edited with the mouse: a box for each module, dots for its ports, wires between them. It
-/// changes the graph through the graph's own operations and learns of all changes from it.
+/// Shows a graph and lets the user edit it with the mouse: a box for each module, dots for its ports, and wires between
+/// them. The scene changes the graph only through the graph's own operations, and updates itself when the graph reports
+/// a change.
 class TModularScene : public TPanZoomScene {
   MESHLO_CLASS(TModularScene, TPanZoomScene)
  public:
-  /// Fills the item with plug-ins to be joined to the port. `place` is the one for PlaceModule.
+  /// Fills the item with plug-ins that can be connected to the port. `place` is where the new module goes, as in
+  /// PlaceModule.
   Event<void(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TScenePoint place)> OnInsertPlugin;
-  /// Adds what the host offers for a parameter.
+  /// Adds the host's commands for a parameter.
   Event<void(TMenuItem& items, TModularIO& port)> OnParameterMenu;
   Event<void(TModularModule& module)> OnRenameModule;
   Event<void(TModularModule& module)> OnDeleteModule;
   Event<void(TModularPlugin& module)> OnOpenModule;
-  /// Closes its editor; with `keepWindow` it is only hidden.
+  /// Closes the editor of a module. With `keepWindow`, the window is only hidden.
   Event<void(TModularPlugin& module, bool keepWindow)> OnModuleEditor;
-  /// `dragged`: out of the shared menu.
+  /// `dragged` is true if the user drags the preset out of the shared menu.
   Event<void(TModularPlugin& module, bool dragged)> OnSaveModulePreset;
   TNotifyEvent OnViewOptionsChanged;
-  Event<void(TModuleVisualObject& box)> OnModuleFailed;  // and is silent from now on
-  TNotifyEvent OnPress;                                  // of any button, before anything comes of it
-  /// The picture of a module that has none of its own; borrowed. Set it before SetMap.
+  Event<void(TModuleVisualObject& box)> OnModuleFailed;  // called when a module becomes silent
+  TNotifyEvent OnPress;                                  // called for any button, before the press is handled
+  /// Returns the image for a module that has none of its own. The scene borrows the image. Set this before SetMap.
   Event<TDIBmp*(TModularModule& module)> OnFindThumbnail;
   TQuickPopupMenu* RootMenu = nullptr;  // borrowed; opens over the empty scene
 
@@ -80,70 +82,73 @@ class TModularScene : public TPanZoomScene {
   void Invalidate() override;
   void PaintBackground() override;
 
-  /// The graph outlives the scene, or says that it goes.
+  /// The scene is notified if the graph is deleted first.
   void SetMap(TModularMap* map);
   TModularMap* Map() const { return map_; }
 
-  /// nullptr for what this scene does not show.
+  /// These return nullptr for a module or port that the scene does not show. The pointer is only compared, so it may
+  /// belong to a deleted object.
   TModuleVisualObject* FindBox(const TModularModule* module) const;
   TPortScreenPos* FindPort(const TModularIO* port) const;
 
-  /// What PlaceModule takes for a point of the client area, wherever the view goes until then.
+  /// Converts a point of the client area to a place for PlaceModule. The place stays valid when the view changes.
   TScenePoint PlaceAt(TPoint clientPoint) const;
-  /// A module without a place goes to the pending one if it may, else to the middle of the view. Where others stand it
-  /// moves aside.
+  /// Places a module. AutomaticPlace stands for the pending placement if `usePending` is set and there is one,
+  /// otherwise for the middle of the view. If other modules are in the way, the nearest free place is used.
   void PlaceModule(TModularModule& module, TScenePoint place = AutomaticPlace, bool usePending = false);
   void SetPendingPlacement(TScenePoint place) { pendingPlacement_ = place; }
-  /// Places all boxes anew, so that the signal flows from left to right.
+  /// Rearranges all boxes so that the signal flows from left to right.
   void AutoArrange();
-  /// The two nodes of the host: at the left and the right of the view.
+  /// Places the two nodes of the host at the left and right edges of the view.
   void PlaceHostNodes();
 
   TViewOptions ViewOptions() const { return viewOptions_; }
   void SetViewOptions(TViewOptions value, bool notify);
   bool Shows(PortType type) const { return (viewOptions_ & ViewOptionOf(type)) != 0; }
 
-  /// The port that was pressed last.
+  /// The port that the user pressed last, or nullptr.
   TModularIO* ActiveIO() const { return activeIO_; }
   void SetActiveIO(TModularIO* port) { activeIO_ = port; }
 
-  /// Calls of UpdateHint in a second.
+  /// `rate` is the number of calls of UpdateHint per second.
   void SetUpdateRate(int rate);
   void UpdateHint() override;
-  /// Any thread: names or latencies changed. The next UpdateHint lays the boxes out anew.
+  /// May be called on any thread when names or latencies have changed. The next UpdateHint updates the layout of the
+  /// boxes.
   void RequestRefresh() { refreshRequested_.store(true, std::memory_order_relaxed); }
 
-  /// What a file that is dropped is joined to.
+  /// The ports to which the module of a dropped file is connected.
   struct TDropTarget {
     TModularIO* Port = nullptr;
-    TModularIO* SecondPort = nullptr;  // the other end of the wire into which it goes
+    TModularIO* SecondPort = nullptr;  // the other end of the wire that the module is inserted into
   };
-  /// `types` is a set of voAudio, voEvents and voParameters. `point`, in client pixels, moves to where the new module
-  /// has room.
+  /// Finds the ports for a file that is dropped at `point`, in client pixels, and moves the point to where the new
+  /// module has room. `types` is a set of voAudio, voEvents and voParameters.
   TDropTarget FindDropIO(TPoint& point, TViewOptions types, bool inputs, bool outputs);
-  /// In client pixels: where a module has room that is joined to the port.
+  /// Returns a point beside the port, in client pixels, for a module that will be connected to it.
   TPoint PointBeside(const TModularIO& port) const;
-  /// While files are dragged over the scene.
+  /// Highlights the port or wire under a file that is dragged over the scene.
   void UpdateDropHover(TPoint point, TViewOptions types);
-  /// nullptr where there is no box of one.
+  /// Returns the plug-in whose box is at the point, or nullptr.
   TModularPlugin* PluginAt(TPoint point);
 
-  /// Joins two ports. The wire takes the place of the one to `old`, if there is any, and keeps its gain and mute.
+  /// Connects two ports. If `from` is connected to `old`, that connection is replaced, and the new one takes over its
+  /// gain and mute.
   void MoveWire(TModularIO& from, TModularIO* old, TModularIO& to);
 
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseMove(TShiftState shift, int x, int y) override;
   void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
-  /// Only audio wires are found: nothing can be done to others, and they shall not be in the way.
+  /// Ignores wires that carry no audio: they have no commands, and must not be in the way of other parts.
   TSceneHit HitTest(TShiftState shift, float x, float y) override;
   void BuildPopupMenu(TQuickPopupMenu& menu) override;
 
-  // In pixels of the display
-  int PortSize() const { return DispMetrics().ScaleFloor(8); }  // across
+  // In client pixels
+  int PortSize() const { return DispMetrics().ScaleFloor(8); }  // diameter
   int PortGap() const { return DispMetrics().ScaleFloor(2); }
-  /// From where the mouse finds ports and wires. A wire in the hand looks for the next port.
+  /// The distance at which the mouse catches a port or a wire. It is larger while the user drags a wire.
   int PortReach() const { return (DragMode() == dmWire ? 4 : 2) * PortSize(); }
-  int MostMarginY() { return ClientHeight() / 6 + EdgeMargin(); }  // above and below the content
+  int MostMarginY() { return ClientHeight() / 6 + EdgeMargin(); }  // limit of the margins above and below the content
 
  protected:
   void ComputeContentBounds() override;
@@ -167,7 +172,7 @@ class TModularScene : public TPanZoomScene {
   void AddBox(TModularModule& module);
   void ForgetMap();
   TPoint FindRoom(const TModuleVisualObject& box, TPoint wish) const;
-  /// Lets go of ports that are gone.
+  /// Clears the references to ports that no longer exist.
   void PortsChanged();
   void ConnectionGone(const TModularConnection* connection);
 
@@ -187,7 +192,7 @@ class TModularScene : public TPanZoomScene {
   void PaintPerformancePanel(TDIB& image);
   bool IsMoved(const TModuleVisualObject& box) const;
   bool TouchesMoved(const TPortScreenPos& port) const;
-  /// Whether the part that is being painted has what moves, or what does not.
+  /// Returns whether the current pass paints items that move with the drag, or, for false, items that do not.
   bool Paints(bool moved) const { return paintedPart_ == TPart::All || (paintedPart_ == TPart::Moved) == moved; }
   TRect MovedArea() const;
   bool AnimateActivity();
@@ -197,7 +202,7 @@ class TModularScene : public TPanZoomScene {
   std::unique_ptr<TMapListener> listener_;
   std::unique_ptr<TModularSceneMenus> menus_;
   std::unordered_map<const TModularModule*, TModuleVisualObject*> boxes_;
-  std::unordered_map<const TModularIO*, TPortScreenPos*> ports_;  // in the boxes
+  std::unordered_map<const TModularIO*, TPortScreenPos*> ports_;  // owned by the boxes
 
   TViewOptions viewOptions_ = voAudio | voEvents | voParameters | voActivity;
   TScenePoint pendingPlacement_;
@@ -206,28 +211,29 @@ class TModularScene : public TPanZoomScene {
 
   struct TWireDrag {
     TModularIO* Pressed = nullptr;
-    TModularIO* From = nullptr;              // from which the wire is drawn
-    TModularConnection* PickedUp = nullptr;  // off an input
+    TModularIO* From = nullptr;              // the end that stays connected
+    TModularConnection* PickedUp = nullptr;  // the wire that was picked up at an input, if any
   } wireDrag_;
   struct TGainDrag {
     TModularConnection* Connection = nullptr;
     float StartGain = 1;
     float StartY = 0;
   } gainDrag_;
-  TModularConnection* clickedWire_ = nullptr;  // by the right or middle button, which is still down
+  TModularConnection* clickedWire_ = nullptr;  // where the right or middle button was pressed, until it is released
   struct {
     TModularIO* Port = nullptr;
     TModularIO* PulledOff = nullptr;
     TModularModule* Module = nullptr;
-  } droppedWire_;  // on a module, whose menu opens when the drag has ended
+    // A wire that was dropped on a module. The menu with the module's ports opens after the drag.
+  } droppedWire_;
 
-  bool moving_ = false;   // boxes, after the press
-  Owned<TDIB> standing_;  // what stands still meanwhile, as it was painted last
-  TRect movedArea_;       // where the others are
+  bool moving_ = false;   // boxes are being dragged
+  Owned<TDIB> standing_;  // image of everything that does not move with the drag
+  TRect movedArea_;       // area of the dragged boxes and their wires
 
   std::uint32_t ticks_ = 0;
   float activityStep_ = 0.05f;
-  bool figuresLive_ = true;  // they stand still while Ctrl and a button are held
+  bool figuresLive_ = true;  // false while Ctrl and a mouse button are held: the figures do not change
   std::array<String, 4> figures_;
 };
 

@@ -8,16 +8,17 @@ namespace meshlo {
 
 struct TPortCategory;
 
-/// The menus over modules and ports, and the one that offers the ports of a module on which a wire was dropped. What
-/// they were opened for may be gone when an entry is chosen.
+/// The context menus of modules and ports, and the menu that offers the ports of a module on which a wire was dropped.
+/// The module or port may have been deleted before the user chooses an entry.
 class TModularSceneMenus {
  public:
   explicit TModularSceneMenus(TModularScene& scene) : scene_(scene) {}
 
   void BuildModuleMenu(TQuickPopupMenu& menu, TModuleVisualObject& box);
   void BuildPortMenu(TQuickPopupMenu& menu, TModularIO& port);
-  /// Returns when the menu has closed. None opens when no port of the module could be joined to this one. A wire that
-  /// was pulled off another port stays there until an entry is chosen.
+  /// Lets the user choose a port of `module` to connect to `port`, and returns when the menu has closed. No menu opens
+  /// if no port fits. `pulledOff` is the port off which the wire was pulled, if any. The wire stays connected there
+  /// until an entry is chosen.
   void ShowPotentialIOMenu(TModularIO& port, TModularIO* pulledOff, TModularModule& module);
 
  private:
@@ -28,7 +29,7 @@ class TModularSceneMenus {
   template <void (TModularSceneMenus::*Handler)(TMenuItem&)>
   TQuickMenuItem& Add(TMenuItem& parent, StringView caption);
 
-  // For the module
+  // Commands for the module
   void ShowEditor(TMenuItem& item);
   void Rename(TMenuItem&);
   void SavePreset(TMenuItem&);
@@ -39,7 +40,7 @@ class TModularSceneMenus {
   void AddSide(TMenuItem& menu, bool isInput);
   void AddCategory(TMenuItem& side, bool isInput, const TPortCategory& category, bool canAddOne);
 
-  // For the ports of a category. Each item's parent says which.
+  // Commands for the ports of a category, which is in the Tag of the item's parent
   void ActivateAll(TMenuItem& item);
   void DeactivateAll(TMenuItem& item);
   void DeactivateUnused(TMenuItem& item);
@@ -47,7 +48,7 @@ class TModularSceneMenus {
   void SwitchPort(TMenuItem& item);
   void SwitchPorts(TMenuItem& item, FunctionRef<bool(const TModularPotentialIO&)> wanted);
 
-  // For the port
+  // Commands for the port
   void DeactivatePort(TMenuItem&);
   void DisconnectPort(TMenuItem&);
   void SwitchWire(TMenuItem& item);
@@ -55,7 +56,7 @@ class TModularSceneMenus {
   void AddTargets(TMenuItem& menu, TModularIO& port);
   void Tint(TObject*, TQuickPopupMenuWindow* window);
 
-  /// nullptr when it is gone.
+  /// These return nullptr if the module or port has been deleted.
   TModularModule* Module() const { return scene_.FindBox(module_) ? module_ : nullptr; }
   TModularIO* Port() const { return scene_.FindPort(port_) ? port_ : nullptr; }
 

@@ -10,13 +10,13 @@ namespace meshlo {
 struct TPortScreenPos {
   TModularIO* IO = nullptr;
   TModuleVisualObject* Owner = nullptr;
-  TPoint Anchor{};         // its centre, in client pixels of the scene
-  bool Candidate = false;  // the wire that is being drawn may end here
-  float Phase = 0;         // of what runs along its wires: 0 to 1, 0 while it is idle
+  TPoint Anchor{};         // centre, in client pixels of the scene
+  bool Candidate = false;  // the wire that is being dragged can end here
+  float Phase = 0;         // position of the arrows that run along its wires, 0 to 1; 0 while idle
 };
 
-/// The box of a module: its picture with the caption below, the ports on both sides, and figures above it. The scene
-/// paints the ports.
+/// The box of a module: its image with the caption below, the ports on both sides, and latency and load above. The
+/// scene paints the ports.
 class TModuleVisualObject final : public TSceneItem {
  public:
   TModuleVisualObject(TModularScene& scene, TModularModule& module);
@@ -26,12 +26,13 @@ class TModuleVisualObject final : public TSceneItem {
   /// The active inputs, then the active outputs.
   std::vector<TPortScreenPos>& Ports() { return ports_; }
 
-  /// How far ports and figures reach above the body.
+  /// Returns how far ports and figures extend above the body.
   int Overhang() const { return overhang_; }
 
-  /// What keeps the module silent; empty while all is well.
+  /// Returns why the module is silent, or an empty text.
   String GetProblem() const;
-  /// The module's name and its problem, which may tell the name itself.
+  /// Returns the module's name, followed by its problem if there is one. A problem that contains the name is returned
+  /// alone.
   String GetHint() const;
   bool IsSilent() const { return isSilent_; }
   void UpdateThumbnail();
@@ -61,16 +62,16 @@ class TModuleVisualObject final : public TSceneItem {
 
   TModularModule& module_;
   TDIBmp* thumbnail_ = nullptr;  // borrowed
-  bool isSilent_ = false;        // it has a problem
+  bool isSilent_ = false;        // the plug-in has a problem
   std::vector<TPortScreenPos> ports_;
   std::size_t inputCount_ = 0;
-  int portsTop_ = 0;  // if they had all the room that they need
+  int portsTop_ = 0;  // top of the ports if there were no limit
   int overhang_ = 0;
-  TRect panelRect_;  // in client pixels, as those of its lines
+  TRect panelRect_;  // in client pixels, like the lines
   std::vector<TPanelLine> panel_;
 };
 
-/// Rows and columns in which the ports of one side stand.
+/// The rows and columns in which the ports of one side are arranged.
 struct TPortGrid {
   int Rows, Columns;
 };

@@ -8,8 +8,9 @@
 
 namespace meshlo {
 
-/// A scene to move about in: the wheel zooms with Shift, Control or Alt, the middle button pans, the right button with
-/// Control draws a rectangle to zoom to, a double click shows everything and goes back.
+/// A scene that the user can scroll and zoom: the wheel zooms with Shift, Control or Alt, the middle button pans, the
+/// right button with Control draws a rectangle to zoom to, and a double click switches between all content and the
+/// previous view.
 class TPanZoomScene : public TScene {
   MESHLO_CLASS(TPanZoomScene, TScene)
  public:
@@ -24,31 +25,32 @@ class TPanZoomScene : public TScene {
   void SetOptions(TSceneOptions value) override;
   void UpdateHint() override;
 
-  /// Its sibling; goes with the scene.
+  /// A sibling of the scene, which is deleted with the scene.
   TMinimap* Minimap() const { return minimap_; }
-  /// Tiny, in the lower right corner.
+  /// Makes the minimap tiny and puts it in the lower right corner.
   void ResetMinimap();
 
-  // The view as projects keep it
+  // The view as projects store it
   static constexpr std::size_t ViewStateSize = 324;
   std::vector<std::byte> GetViewState();
-  /// What shows as soon as the scene does: without a record of its kind all content.
+  /// Sets the view that the scene has when it is next shown. If the state is of another kind or empty, all content is
+  /// shown.
   void SetViewState(std::span<const std::byte> state);
 
-  /// Keeps what lies under a client point in its place.
+  /// Zooms by a factor. What is under the point of the client area stays there.
   void ZoomAt(TPointF point, TPointF factor);
   TRectF ClientRectToScene(const TRectF& rect) const;
   TRectF VisibleSceneRect();
   void ShowRect(bool animate, const TRectF& rect);
   void ZoomToContent(bool animate);
-  /// The same, but the zoom changes no more than that takes, and never draws items so close together that they cover
-  /// each other: the rest is left to the scroll bars.
+  /// Shows all content with as little change of the zoom as possible, but never so small that items cover each other.
+  /// If the content does not fit then, the user can scroll.
   void BringContentIntoView();
-  /// Draws items apart that cover each other only because of the zoom, or because they have grown.
+  /// Zooms in if items cover each other only because of the zoom, or because they have grown.
   void KeepItemsApart();
-  /// To all content, or back to the view before.
+  /// Shows all content, or goes back to the previous view.
   void ToggleZoomAll(bool toAll);
-  /// Repeated, it alternates between the last two views.
+  /// Shows the previous view. Repeated calls alternate between the last two views.
   void ZoomBack();
   bool CanZoomBack() const { return history_.Count() >= 2; }
   bool IsFitAllOnTop() const { return IsFitAll(history_.Peek()); }
@@ -63,28 +65,28 @@ class TPanZoomScene : public TScene {
   void MouseMove(TShiftState shift, int x, int y) override;
   void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
   void DoContextPopup(TPoint mousePos, bool& handled) override;
-  /// 1 to 4 place the minimap, M shows it, or with Shift makes it larger.
+  /// The keys 1 to 4 place the minimap, M shows or hides it, and Shift+M changes its size.
   void KeyDown(std::uint16_t& key, TShiftState shift) override;
   void PaintBackground() override;
 
  protected:
   void ComputeContentBounds() override;
   void DragBy(float dx, float dy, TShiftState shift) override;
-  /// The content scrolled, zoomed or changed its size.
+  /// Called after the content was scrolled, zoomed or resized.
   void ViewChanged();
   void HoverEnter(const TSceneHit&) override { minimap_->Invalidate(); }
   void HoverLeave(const TSceneHit&) override { minimap_->Invalidate(); }
-  /// Scrolls until the dragged point lies inside the margins. It stays on its content.
+  /// Scrolls until the dragged point is inside the margins. The point moves with the content.
   void AutoScrollToDragPoint();
   void RecordView();
-  /// The client area inside the margins of the content.
+  /// Returns the client area inside the margins of the content.
   TRect GetContentClientRect();
 
-  TZoomStack history_;  // the top one follows the view
+  TZoomStack history_;  // the top entry follows the current view
 
  private:
   struct TZoomRange {
-    float Least, Fitting;  // the second is the largest that shows all content
+    float Least, Fitting;  // Fitting is the largest zoom that shows all content
   };
   struct TZoomRanges {
     TZoomRange X, Y;
@@ -93,7 +95,7 @@ class TPanZoomScene : public TScene {
   TPointF LeastZoomApart() const;
   void ApplyVisibleRect(const TRectF& rect);
   void UpdateScrollRanges();
-  /// The view scrolls when something is dragged out of it.
+  /// Returns the area outside which a drag scrolls the view.
   TRect DragArea();
   void ScrollInto(const TRectF& rect);
   void DragZoomRect();
@@ -102,18 +104,18 @@ class TPanZoomScene : public TScene {
   void AnimationStep();
   static void Animate(void* self) { static_cast<TPanZoomScene*>(self)->AnimationStep(); }
 
-  bool zoomsX_ = false, zoomsY_ = false;  // the middle button, or two fingers
-  bool drawsRect_ = false;                // the right button, which then opens no menu
+  bool zoomsX_ = false, zoomsY_ = false;  // axes that the middle button is zooming
+  bool drawsRect_ = false;                // the right button draws a rectangle, and opens no menu
   TPointF zoomAnchor_, lastZoomPoint_;
   float lastPinchDistance_ = 0;
-  TPoint panScroll_, panPoint_;  // when a pan began
+  TPoint panScroll_, panPoint_;  // at the start of a pan gesture
   TRectF animateFrom_, animateTo_;
   float animateStep_ = 1, animatePos_ = 0;
   bool animating_ = false;
-  TMinimap* minimap_ = nullptr;                       // owned, unless their parent is faster
-  bool hoverOutdated_ = false;                        // the content moved under the pointer
-  std::optional<std::vector<std::byte>> wishedView_;  // until the scene has shown it in its final size
-  TPoint wishedViewSize_;                             // of the scene when it showed it last
+  TMinimap* minimap_ = nullptr;                       // owned; nullptr if the common parent has deleted it
+  bool hoverOutdated_ = false;                        // the view has changed since the highlight was updated
+  std::optional<std::vector<std::byte>> wishedView_;  // set until the scene has applied it in its final size
+  TPoint wishedViewSize_;                             // size of the scene when the view was last applied
 };
 
 }  // namespace meshlo

@@ -5,15 +5,15 @@
 
 namespace meshlo {
 
-/// The menu from which plug-ins are added: the state files of the host's plug-in database, and the host's own lists.
+/// The menu for adding plug-ins: the state files of the host's plug-in database, and the host's own lists.
 class TPluginMenu {
  public:
   explicit TPluginMenu(TEditorOwner& main) : main_(main) {}
 
-  /// Fills the item anew. What is chosen becomes a module as `request` says. From a state file it can be joined to
-  /// another port, too.
+  /// Replaces the items of `menu`. The plug-in that the user chooses is added as `request` describes. If it comes from
+  /// a state file, it is also connected to `secondPort`.
   void Build(TMenuItem& menu, const TModuleRequest& request, TPluginKindMask kinds, TModularIO* secondPort = nullptr);
-  /// The host's list of plug-ins. It hands the chosen one over.
+  /// Opens the host's list of plug-ins. The host supplies the plug-in that the user chooses.
   void ShowPicker(const TModuleRequest& request, TPluginKindMask kinds);
 
  private:
@@ -27,8 +27,8 @@ class TPluginMenu {
 
   TEditorOwner& main_;
   TModuleRequest request_;
-  TModularIO* secondPort_ = nullptr;  // may be gone
-  std::vector<String> files_;         // by the tags of their items
+  TModularIO* secondPort_ = nullptr;  // may have been deleted
+  std::vector<String> files_;         // by the tags of the menu items
 };
 
 }  // namespace meshlo

@@ -12,7 +12,7 @@ class TPluginFormCallbackIntf;
 class TPresetMenu : public TQuickPopupMenu {
   MESHLO_CLASS(TPresetMenu, TQuickPopupMenu)
  public:
-  /// Asked when the menu opens and when an item is clicked; nullptr when there is no plug-in.
+  /// Returns the plug-in, or nullptr if there is none. Called when the menu opens and when an item is clicked.
   std::function<TPluginFormCallbackIntf*()> Plugin;
 
   void DoPopup(TObject* sender) override;

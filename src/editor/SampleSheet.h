@@ -19,16 +19,16 @@ class TChannelSample;
 class TDropFileSourceEx;
 class TPluginFormCallbackIntf;
 
-/// A setting of a module's sample, by its place in the record.
+/// The position of a setting in the record of a module's sample.
 struct TSampleField {
   std::size_t Offset, Size;
-  std::uint32_t Bits = 0;  // of a switch
+  std::uint32_t Bits = 0;  // for a switch: its bits in the field
 
   std::uint32_t Read(const TSave_ChannelSampleParams& params) const;
   void Write(TSave_ChannelSampleParams& params, std::uint32_t value) const;
 };
 
-/// The page on which the user loads, sees and changes the sample of a module. The sample holds all settings.
+/// The page on which the user loads and edits the sample of a module. All settings are stored in the sample.
 class TWrapperSmpSheetFrame : public TWPFrame {
   MESHLO_CLASS(TWrapperSmpSheetFrame, TWPFrame)
  public:
@@ -40,22 +40,22 @@ class TWrapperSmpSheetFrame : public TWPFrame {
   TVectorWheel *PitchShiftWheel = nullptr, *StretchMulWheel = nullptr, *StretchTimeWheel = nullptr;
   TQuickCombo* StretchModeSelect = nullptr;
   TVectorWheel *SmpStartWheel = nullptr, *SmpEndWheel = nullptr;
-  TPaintBoxSelector* EffectsTargetSelect = nullptr;  // which of the two pages of effects shows
+  TPaintBoxSelector* EffectsTargetSelect = nullptr;  // switches between the two pages of effects
   TVectorPanel* FXLegacyPanel = nullptr;
   TSwitchSelector* RevTypeSelect = nullptr;
   TQuickPopupMenu *NAWheelMenu = nullptr, *StretchTimeMenu = nullptr;
   TDropFileSourceEx* DropFileSource = nullptr;
 
   static void Form(FormReader& f);
-  /// Names of wheels that a translation makes too long end with an ellipsis.
+  /// Ends the names of wheels with an ellipsis if the translation is too long.
   void FitLabels();
 
-  /// Both outlive the sheet, or it is given nullptr.
+  /// The callback and its sample must outlive the sheet, unless nullptr is attached before.
   void AttachCallback(TPluginFormCallbackIntf* callback);
   void UpdateFromSample();
 
  private:
-  /// The entries of the menu for the stretch time; other numbers are beats, and bars above BarsFrom.
+  /// Tags of the menu for the stretch time. Other tags are a number of beats, or of bars if they are above BarsFrom.
   enum : int { NoStretchTime = 0, OwnTempo = -1, ProjectTempo = -2, BarsFrom = 100 };
 
   template <class Control>
@@ -74,11 +74,12 @@ class TWrapperSmpSheetFrame : public TWPFrame {
                           TSampleField field);
   void BindBox(FormReader& f, StringView name, TRect bounds, StringView caption, StringView hint, TSampleField field);
 
-  /// nullptr without a module.
+  /// Returns nullptr if there is no module.
   TChannelSample* Channel() const;
-  /// Tells the host once for each drag.
+  /// Announces a change to the host, once for each drag.
   void BeforeSampleChange(bool continuous);
-  /// Processing takes long for long samples, and for stretched ones: then it waits for the end of the drag.
+  /// Applies settings. If processing the sample is slow, as for long or stretched samples, it waits for the end of the
+  /// drag.
   void Change(const TSave_ChannelSampleParams& params, bool continuous);
   void ApplyPending();
   void ShowValue(TObject* wheel);
@@ -108,11 +109,11 @@ class TWrapperSmpSheetFrame : public TWPFrame {
   TPluginFormCallbackIntf* callback_ = nullptr;  // borrowed
   std::vector<TBound<TVectorWheel>> wheels_;
   std::vector<TBound<TVectorCheckBox>> boxes_;
-  std::vector<TQuickLabel*> labels_;  // below the wheels
+  std::vector<TQuickLabel*> labels_;  // names below the wheels
   TSave_ChannelSampleParams pending_;
   bool isPending_ = false;
-  bool announceNext_ = true;     // the next step of a drag is its first one
-  double lastApplySeconds_ = 0;  // how long the sample took to change
+  bool announceNext_ = true;     // the next change starts a new drag
+  double lastApplySeconds_ = 0;  // duration of the last processing
   Owned<TQuickFont> titleFont_{New<TQuickFont>()};
 };
 

@@ -9,7 +9,7 @@
 
 namespace meshlo {
 
-/// What a scene shows and allows. A set; projects keep the first one.
+/// The options of a scene, as a set. Projects store soCaptions.
 using TSceneOptions = std::uint8_t;
 constexpr TSceneOptions soCaptions = 1;
 constexpr TSceneOptions soSelect = 2;
@@ -18,16 +18,16 @@ constexpr TSceneOptions soClickToFront = 16;
 constexpr TSceneOptions soCentreAnchor = 64;  // an item's position is its centre, not its top left corner
 constexpr TSceneOptions soPanInertia = 128;
 
-/// What the mouse does. Derived scenes go on from 100.
+/// What the user is dragging. Derived scenes use numbers from 100.
 enum TSceneDragMode : int {
   dmNone,
   dmMoveItems,
   dmRubberBand,
-  dmClicked,  // the press was all
+  dmClicked,  // the press has changed the selection, and no drag follows
   dmZoomRect,
 };
 
-/// Hears of a scene's items. Borrowed by the scene.
+/// Is notified of changes to the items of a scene. The scene borrows it.
 class TSceneListener {
  public:
   virtual ~TSceneListener() = default;
@@ -37,16 +37,16 @@ class TSceneListener {
   virtual void ItemMovedToFront(TScene&, TSceneItem&) {}
 };
 
-/// An area with items that are moved and selected with the mouse. Positions are scaled by the display and by the zoom,
-/// sizes only by the display: an item is as large at every zoom.
+/// An area with items that the user selects and moves with the mouse. The scale of the display applies to positions and
+/// sizes, the zoom only to positions: items have the same size at every zoom.
 class TScene : public TVectorPanel {
   MESHLO_CLASS(TScene, TVectorPanel)
  public:
-  static constexpr int Limit = 8388607;  // of layout positions, both ways
+  static constexpr int Limit = 8388607;  // largest layout position, also negative
 
   TNotifyEvent OnSelectionChanged;
   std::vector<TSceneListener*> Listeners;
-  int MarginX = 0, MarginY = 0;  // before and behind the content
+  int MarginX = 0, MarginY = 0;  // on both sides of the content
 
   using Super::Create;
   void Create(TComponent* owner) override;
@@ -59,20 +59,20 @@ class TScene : public TVectorPanel {
   TSceneOptions Options() const { return options_; }
   virtual void SetOptions(TSceneOptions value);
   bool Has(TSceneOptions option) const { return (options_ & option) != 0; }
-  /// While the scene's page is the one that is shown.
+  /// True while the scene's page is shown.
   bool ViewActive() const { return viewActive_; }
   virtual void SetViewActive(bool value) { viewActive_ = value; }
 
-  // Items, the front-most first
+  // Items, from front to back
   const std::vector<std::unique_ptr<TSceneItem>>& Items() const { return items_; }
   TSceneItem& AddItem(std::unique_ptr<TSceneItem> item);
-  /// The caller gets the item back.
+  /// Returns the item, which then belongs to the caller.
   std::unique_ptr<TSceneItem> RemoveItem(TSceneItem& item);
   void Clear();
   void BringItemToFront(TSceneItem& item);
   void UpdateAllItems(bool keepControls = false);
 
-  // Selection. Only the user's own changes are told to listeners.
+  // Selection. Listeners are notified only of changes by the user.
   const std::vector<TSceneItem*>& Selection() const { return selection_; }
   void SelectItem(TSceneItem& item);
   void DeselectItem(TSceneItem& item);
@@ -80,13 +80,14 @@ class TScene : public TVectorPanel {
   void ClearSelection();
   void SelectInRect(const TRect& rect);
   enum class TAlignment { Top, Left, Bottom, Right, CentreX, CentreY };
-  /// To the edge or centre of one item.
+  /// Moves the selected items to an edge or the centre of `reference`.
   void AlignSelection(TAlignment alignment, const TSceneItem& reference);
 
-  /// Nothing is painted or measured while a lock is held, as when a project is loaded. Locks nest.
+  /// Locks or unlocks the scene. While it is locked, as when a project is loaded, nothing is painted or measured. Locks
+  /// nest.
   void ChangeUpdateLock(bool lock);
   bool UpdateLocked() const { return updateLock_ > 0; }
-  /// After many items changed.
+  /// Updates the bounds of the content after many items changed, and repaints the scene.
   void RefreshContent();
 
   // Coordinates
@@ -94,7 +95,7 @@ class TScene : public TVectorPanel {
   int EdgeMargin() const { return DispMetrics().ScaleFloor(15); }
   float ZoomX() const { return zoomX_; }
   float ZoomY() const { return zoomY_; }
-  /// Nearly 0 is ignored.
+  /// Ignores values that are nearly 0 or extremely large.
   void SetZoom(float x, float y);
   /// Around all items, in layout pixels.
   const TRect& ContentBounds() const { return contentBounds_; }
@@ -104,16 +105,16 @@ class TScene : public TVectorPanel {
   virtual TSceneHit HitTest(TShiftState shift, float x, float y);
   const TSceneHit& Hover() const { return hover_; }
   void SetHover(const TSceneHit& hit);
-  /// After what the mouse is over has got another text, or is gone.
+  /// Updates the hint after the object under the mouse was renamed or removed.
   void HintAtHover();
   int DragMode() const { return dragMode_; }
   TPointF DragPoint() const { return dragPoint_; }
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseMove(TShiftState shift, int x, int y) override;
   void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
-  /// Escape ends a drag and leaves everything as it was.
+  /// Escape cancels a drag and undoes its changes.
   void KeyDown(std::uint16_t& key, TShiftState shift) override;
-  /// Tells the application the text for what the mouse is over. Called on every tick of the interface.
+  /// Passes the hint for the object under the mouse to the application. Called on every tick of the interface.
   virtual void UpdateHint();
 
   /// Fills the menu that opens over the empty scene.
@@ -122,30 +123,30 @@ class TScene : public TVectorPanel {
   void PaintBackground() override;
 
  protected:
-  /// Which items are painted. While some are dragged, the others are painted once.
+  /// The items to paint. During a drag, the items that do not move are painted only once.
   enum class TPart { All, Standing, Moved };
   virtual void ComputeContentBounds();
   virtual void PaintContent(TDIB&) {}
 
-  // Answers of derived scenes for their own parts
+  // Derived scenes override these for their own parts.
   virtual TCursor GetPartCursor(const TSceneHit& hit) { return hit.Part == 0 ? crHandPoint : crDefault; }
   virtual String GetPartHint(const TSceneHit&) { return u"|^d"; }
-  /// Which of it lights up under the mouse.
+  /// Returns the part that is highlighted under the mouse.
   virtual TSceneHit GetHoverTarget(const TSceneHit& hit) { return hit.Part == 0 ? hit : TSceneHit(); }
   virtual void HoverEnter(const TSceneHit&) {}
   virtual void HoverLeave(const TSceneHit&) {}
 
-  // Drags. `grabOffset` is the pointer's place in the item.
+  // Drags. `grabOffset` is the position of the pointer relative to the item's anchor.
   virtual bool StartInteraction(int x, int y, TShiftState shift, const TSceneHit& hit);
   void BeginDrag(int mode, TShiftState shift, TSceneItem* item, TPointF start, TPointF grabOffset = {});
   virtual void DragBy(float dx, float dy, TShiftState shift);
   virtual void DragFinished(TShiftState, TPointF) {}
-  /// Takes back what the drag has changed, before it ends.
+  /// Undoes the changes of a drag that the user cancels.
   virtual void UndoDrag();
-  /// Whether the pointer may come back at another place than where it began.
+  /// Returns whether the pointer may reappear on the dragged object instead of where the drag began.
   virtual bool CanRestoreCursor(TShiftState) { return true; }
   void DragMouseMove(TShiftState shift);
-  /// Has painted what a step of the drag has changed.
+  /// Repaints what a step of the drag has changed.
   virtual void InvalidateDrag() { Invalidate(); }
   void EndDrag(TShiftState shift);
   void DoSelectionChanged();
@@ -153,9 +154,9 @@ class TScene : public TVectorPanel {
   TPart paintedPart_ = TPart::All;
   TSceneItem* dragItem_ = nullptr;
   TPointF dragPoint_, grabOffset_;
-  TPointF movedBy_;   // the items, in layout pixels
-  TPoint dragStart_;  // where the button went down
-  TRect dragRect_;    // of a rubber band, in client pixels
+  TPointF movedBy_;   // total movement of the items, in layout pixels
+  TPoint dragStart_;  // where the button was pressed
+  TRect dragRect_;    // rubber band or zoom rectangle, in client pixels
   int dragMode_ = dmNone;
   TSceneOptions options_ = soCaptions | soSelect | soMargins | soClickToFront | soCentreAnchor;
 
@@ -174,15 +175,15 @@ class TScene : public TVectorPanel {
   float zoomX_ = 1, zoomY_ = 1;
   int updateLock_ = 0;
   TSceneHit hover_;
-  TPoint unheard_;  // the way that the pointer went between an event of the drag and the time when it was heard
+  TPoint unheard_;  // pointer movement that the drag has not received yet
   String lastHint_;
   std::uint32_t lastDragEnd_ = 0;
   bool viewActive_ = false;
 };
 
-/// The menu that all scenes and their items share. It lives while there is a scene.
+/// The context menu that all scenes and their items share. It exists as long as there is a scene.
 TQuickPopupMenu& ScenePopupMenu();
-/// Where on the screen it opened last.
+/// The screen position at which the context menu was last opened.
 TPoint ScenePopupPoint();
 
 }  // namespace meshlo

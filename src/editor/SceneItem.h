@@ -16,17 +16,18 @@ struct TPointF {
   bool operator==(const TPointF&) const = default;
 };
 
-/// What lies under a point of a scene: nothing (-1), an item (0), or a part that a derived scene knows.
+/// The object under a point of a scene. Part is -1 for nothing, 0 for an item, and otherwise a number that a derived
+/// scene defines.
 struct TSceneHit {
   int Part = -1;
   void* Object = nullptr;
-  float Distance = 0;  // the nearest counts
+  float Distance = 0;  // the hit with the smallest distance wins
 
   explicit operator bool() const { return Part >= 0; }
   bool operator==(const TSceneHit& other) const { return Part == other.Part && Object == other.Object; }
 };
 
-/// A thing on a scene, with a control that shows it.
+/// An object of a scene, with the control that shows it.
 class TSceneItem {
  public:
   explicit TSceneItem(TScene& scene);
@@ -37,7 +38,7 @@ class TSceneItem {
   TScene& Scene() const { return scene_; }
   TQuickPaintBox* PaintBox() const { return paintBox_; }
 
-  // Position. Projects keep scene units, which are pixels at 96 per inch; layout pixels are those of the display,
+  // Position. Projects store scene units, which are pixels at 96 per inch. Layout pixels are pixels of the display,
   // before the zoom.
   TPointF Position() const { return position_; }
   TPointF ScenePosition() const { return scenePosition_; }
@@ -45,9 +46,9 @@ class TSceneItem {
   void SetPosition(float x, float y);
   /// In client pixels from the origin of the layout.
   void SetZoomedPosition(float x, float y);
-  /// In layout pixels. `store` false leaves the position that projects keep.
+  /// In layout pixels. With `store` false, the position that projects store does not change.
   virtual void MoveTo(float x, float y, bool store = true);
-  /// After the display's scale changed.
+  /// Called after the scale of the display changed.
   virtual void Rescale() { SetPosition(scenePosition_.X, scenePosition_.Y); }
 
   bool Selected() const { return selected_; }
@@ -56,7 +57,7 @@ class TSceneItem {
   // In client pixels of the scene
   TPointF Anchor() const { return anchor_; }
   const TRect& ItemRect() const { return itemRect_; }
-  /// With caption and selection.
+  /// The item with its caption and selection frame.
   const TRect& ControlRect() const { return controlRect_; }
   /// The same in layout pixels.
   const TRectF& Extent() const { return extent_; }
@@ -66,13 +67,13 @@ class TSceneItem {
   virtual TSceneHit HitTest(TShiftState shift, float x, float y);
   virtual void BuildPopupMenu(TQuickPopupMenu&) {}
   virtual void BringToFront();
-  /// Behind all that the scene and its items show.
+  /// Paints the selection frame, which is behind everything else that the scene and its items show.
   void PaintSelection(TDIB& image);
-  /// `keepControl`: the panel has moved the control already.
+  /// `keepControl` is true if the panel has already moved the control.
   void UpdateScreenPositions(bool keepControl = false);
 
  protected:
-  /// In the coordinates of the paint box.
+  /// Paints the item, in coordinates of the paint box.
   virtual void Paint(TDIB& image);
   virtual void LayoutCaption(int& left, int& top, TPointF& size);
   /// The item's own rectangle in the paint box.

@@ -4,22 +4,23 @@
 
 namespace meshlo {
 
-/// Places the nodes of a directed graph in columns, the layers, so that edges run from left to right, few of them
-/// cross, and each node is about as high as its neighbours. An edge is one curve that leaves both ends sideways; where
-/// there is a way, no node covers one that is not its own.
+/// Arranges the nodes of a directed graph in columns, the layers, so that edges run from left to right, few of them
+/// cross, and connected nodes are at similar heights. An edge is a single curve that is horizontal at both ends. If
+/// possible, no node covers an edge of other nodes.
 class TSugiyamaLayout {
  public:
   struct TNode {
     int Width = 0, Height = 0;
-    int Level = 0;     // where its edges end, from the top
+    int Level = 0;     // distance from the top of the node to the ends of its edges
     int X = 0, Y = 0;  // of the top left corner
   };
 
-  /// Returns its index.
+  /// Returns the index of the new node.
   int AddNode(int width, int height, int level);
-  /// Several edges between the same two nodes pull more strongly.
+  /// Several edges between the same two nodes pull them together more strongly.
   void AddEdge(int from, int to);
-  /// Once. Raises an Exception for an empty graph, and where cycles are left: nodes that lead to themselves.
+  /// Computes the layout. Call it only once. Raises an Exception if the graph is empty, or has cycles that cannot be
+  /// broken, such as an edge from a node to itself.
   void Execute();
   const TNode& Node(int index) const { return nodes_[static_cast<std::size_t>(index)]; }
 
@@ -32,7 +33,8 @@ class TSugiyamaLayout {
     int Position = 0;  // in its layer
     float Barycentre = 0;
     std::vector<int> InEdges, OutEdges;
-    int Start = -1, End = -1;  // of the long edge that passes its layer here, for which such a node stands
+    // For a dummy node, the ends of its edge. A dummy node stands for a long edge in a layer that the edge passes.
+    int Start = -1, End = -1;
     bool Isolated() const { return InEdges.empty() && OutEdges.empty(); }
     bool IsDummy() const { return Start >= 0; }
   };
@@ -59,7 +61,7 @@ class TSugiyamaLayout {
 
   std::vector<TLayoutNode> nodes_;
   std::vector<TEdge> edges_;
-  std::vector<int> order_;  // of the nodes: those that an edge leaves come before those that it reaches
+  std::vector<int> order_;  // topological order: each edge leads from an earlier to a later node
   std::vector<TLayer> layers_;
 };
 

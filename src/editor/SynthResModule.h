@@ -9,38 +9,38 @@ namespace meshlo {
 
 class TPathManagerWrapper;
 
-/// What all instances share: the pictures of plug-ins, and what the user chose for all of them. Main thread only.
+/// Data that all instances share: the images of plug-ins, and settings that apply to all instances. Main thread only.
 class TSynthResModule {
  public:
   TSynthResModule();
   ~TSynthResModule();
 
-  /// Folders of preset and plug-in menus become sub-menus, else titles.
+  /// Whether preset menus show folders as submenus. Otherwise, folders are titles.
   bool MenuAsTree() const { return menuAsTree_; }
   void SetMenuAsTree(bool value);
 
-  // Pictures that the program has itself
+  // Built-in images
   static constexpr StringView PluginPicture = u"plugin.png", HostInPicture = u"hostin.png",
                               HostOutPicture = u"hostout.png";
 
-  /// One of the above, or that of a plug-in: from the host's folders, by the plug-in's name or else the fallback. The
-  /// picture stays here, and fits the scale that the interface has now.
+  /// Returns a built-in image, or the image of a plug-in from the host's folders: by the plug-in's name, otherwise by
+  /// the fallback. The image belongs to this object and fits the current scale of the interface.
   TDIBmp* GetPluginThumbnail(StringView name, StringView fallback, const TPathManagerWrapper& paths);
 
  private:
-  /// nullptr for another name.
+  /// Returns nullptr if there is no built-in image of this name.
   TDIBmp* GetGlyph(StringView name);
-  /// The file with the picture of a plug-in; empty when there is none.
+  /// Returns the image file of a plug-in, or an empty text if there is none.
   String FindThumbnail(StringView name, const TPathManagerWrapper& paths);
-  /// nullptr when it is damaged.
+  /// Returns nullptr if the file is damaged.
   TDIBmp* GetFile(const String& path);
 
   bool menuAsTree_;
   std::map<std::pair<String, int>, Owned<TDIBmp>> pictures_;  // by name or path, and pixels per inch
-  std::optional<std::map<String, String>> thumbnails_;        // files by names of plug-ins
+  std::optional<std::map<String, String>> thumbnails_;        // image files by plug-in name
 };
 
-/// Made for the first who asks.
+/// Creates the object on first use.
 TSynthResModule& SynthResModule();
 void FreeSynthResModule();
 

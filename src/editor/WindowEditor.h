@@ -37,7 +37,7 @@ class TWindowEditor final : public TGraphEditor {
   void OpenPendingEditors() override;
   bool IsModuleEditorOpen(TModularPlugin& module) override;
   void HideAllPluginWindows() override { form_->HidePluginWindows(); }
-  /// `value`: the menu out of which the user drags.
+  /// If `drag` is set, `value` is the menu out of which the user drags the preset.
   void SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t value) override;
 
   void BeginUpdate() override { form_->Scene->ChangeUpdateLock(true); }
@@ -58,8 +58,8 @@ class TWindowEditor final : public TGraphEditor {
   TEditorOwner& owner_;
   bool wasShown_ = false;
   const Owned<TSynthEditorForm> form_;
-  std::vector<std::uint64_t> pendingEditors_;  // modules
-  std::vector<std::uint64_t> openingEditors_;  // those whose turn has come
+  std::vector<std::uint64_t> pendingEditors_;  // module IDs
+  std::vector<std::uint64_t> openingEditors_;  // module IDs, opened one after another
 };
 
 }  // namespace meshlo

@@ -12,14 +12,14 @@ class TDropFileTarget;
 class TPluginFormCallbackIntf;
 class TWrapperSmpSheetFrame;
 
-/// The window around the editor of a hosted plug-in. The editor is open while the window is shown and not rolled up;
-/// the window is as large as the editor wishes, and the editor follows when the user resizes the window.
+/// The window around the editor of a hosted plug-in. The editor is open while the window is shown and not rolled up.
+/// The window takes the size that the editor requests, and the editor is resized when the user resizes the window.
 class TWrapperPluginForm : public TOVBaseVectorForm {
   MESHLO_CLASS(TWrapperPluginForm, TOVBaseVectorForm)
  public:
   TQuickBtn *SettingsBtn = nullptr, *KeyboardFocusBtn = nullptr;
   TQuickBtn *PresetSelect = nullptr, *PrevPresetBtn = nullptr, *NextPresetBtn = nullptr;
-  TVectorPanel* TopPanel = nullptr;  // the tabs of the pages, for plug-ins that play a sample
+  TVectorPanel* TopPanel = nullptr;  // tabs of the settings pages, for plug-ins that play a sample
   TQuickSheetSelector* SheetSelect = nullptr;
   TVectorSheet *PluginSheet = nullptr, *SmpSheet = nullptr;
   TWrapperSmpSheetFrame* SmpSheetFrame = nullptr;
@@ -33,23 +33,24 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   void Create(TComponent* owner) override;
   void Destroy() override;
 
-  /// Both outlive the form, or Detach is called.
+  /// Both must outlive the form, unless Detach is called before.
   void Attach(TBaseAudioPluginEditor& editor, TPluginFormCallbackIntf& callback);
   void Detach();
 
-  /// Before the form is shown, which then comes with the size of the editor.
+  /// Opens the plug-in's editor before the form is shown, so that the form appears in its final size.
   void OpenEditor();
-  /// The editor has another size, or other limits.
+  /// Adapts the form after the editor's size or its limits changed.
   void FitToEditor();
   void SetModuleCaption(StringView value);
   void SetPresetName(StringView value);
-  /// In place of the editor.
+  /// Shows the plug-in's problem in place of its editor.
   void ShowProblem();
   void UpdateSampleSheet();
-  /// 0 is the plug-in's editor; the pages of its settings count from 1, with SecondEffects for the sample's.
+  /// Returns 0 for the plug-in's editor, otherwise the number of a settings page, from 1 on. SecondEffects is added
+  /// while the sample page shows its second page of effects.
   int GetActiveSheet() const;
   void SetActiveSheet(int sheet);
-  /// The keys of the window itself; false for others.
+  /// Returns whether the window itself handles the key.
   bool UsesKey(int key) const;
   void UseKey(int key);
 
@@ -70,7 +71,7 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   bool IsEditorShown() const { return editor_ && editor_->IsOpen; }
   bool PlaysSample() const;
   bool IsSampleShown() const { return SmpSheet->Visible(); }
-  int SettingsSheet() const;  // that the tabs are at
+  int SettingsSheet() const;  // number of the selected settings page
   void UpdateEditorOpen();
   void ShowWhyNoEditor();
   bool FitIntoScreen(TPoint size);
@@ -97,17 +98,17 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   void FilesOver(TObject*, TShiftState, TPoint, std::int32_t& effect);
   void FilesDropped(TObject*, TShiftState, TPoint, std::int32_t& effect);
 
-  // Borrowed, both or none.
+  // Borrowed. Either both are set or neither.
   TBaseAudioPluginEditor* editor_ = nullptr;
   TPluginFormCallbackIntf* callback_ = nullptr;
   String moduleCaption_;
   TEditorSizeLimits limits_;  // of the editor
   TEditorSizeStep step_{1, 1};
   TVectorFormStyle frame_ = fsFlat;
-  bool shown_ = false;         // from OpenEditor on
-  bool editorWanted_ = false;  // was opened; some plug-ins have none
-  bool fitting_ = false;       // the form follows the editor, not the other way round
-  bool forwarding_ = false;    // a message is with the plug-in, which may pass it back
+  bool shown_ = false;         // set by OpenEditor, until the form is hidden
+  bool editorWanted_ = false;  // should be open; some plug-ins have no editor
+  bool fitting_ = false;       // the form is adapting to the editor, which must not follow
+  bool forwarding_ = false;    // the plug-in is handling a message, and may send it back
   int lastSettingsSheet_ = 1;
 };
 

@@ -6,7 +6,7 @@
 
 namespace meshlo {
 
-/// The window that hosted modules open around their editor.
+/// Creates the window that a hosted module opens around its editor.
 std::unique_ptr<TPluginWindow> CreateWrapperWindow();
 
 }  // namespace meshlo
