@@ -19,7 +19,7 @@ namespace {
 
 constexpr int GraphPage = 0;
 constexpr TColor HiddenMinimapColor = 0xD3CFC9;
-constexpr TPoint LeastRememberedSize{500, 400};  // design pixels
+constexpr TPoint LeastRememberedSize{500, 400};  // pixels at 96 per inch
 
 }  // namespace
 
@@ -65,7 +65,7 @@ void TSynthEditorForm::Destroy() {
   Super::Destroy();
 }
 
-/// The tools grow with their captions, and the panels with them.
+/// Widens the tools if their translated captions need it, and the panels around them.
 void TSynthEditorForm::Translate() {
   std::vector<TQuickBtn*> tools(PortTypeBoxes.begin(), PortTypeBoxes.end());
   tools.push_back(DashboardPresetsBtn);
@@ -90,7 +90,7 @@ void TSynthEditorForm::Resize() {
 void TSynthEditorForm::Arrange() {
   int right = TopWP->ClientWidth();
   for (TWPControl* panel : {MapContextPanel, DashboardContextPanel}) {
-    // The options stay in sight in a window that is too narrow for all.
+    // Keep the options visible in a window that is too narrow for everything.
     panel->SetLeft(std::max(TopWP->ClientWidth() - panel->Width(), MainSelector->Left()));
     if (panel->Visible()) right = std::min(right, panel->Left());
   }
@@ -101,7 +101,7 @@ void TSynthEditorForm::Arrange() {
   FitDashboard();
 }
 
-/// The tools stand at the right, without gaps.
+/// Aligns the tools to the right, without gaps.
 void TSynthEditorForm::ContextPanelResized(TObject*) {
   int right = MapContextPanel->ClientWidth();
   for (TControl* tool : {static_cast<TControl*>(PortTypeBoxes[1]), static_cast<TControl*>(PortTypeBoxes[2]),
@@ -209,7 +209,7 @@ void TSynthEditorForm::ShownChanged(bool shown) {
   if (shown) {
     DropFileTarget->Register(Scene);
     DropFileTarget->Register(this);
-    if (TCustomForm* form = GetParentForm(this)) form->SetActiveControl(this);  // gets the keys
+    if (TCustomForm* form = GetParentForm(this)) form->SetActiveControl(this);  // receives the keys
     SheetChanged();
   } else {
     DropFileTarget->UnregisterAll();
@@ -230,7 +230,7 @@ void TSynthEditorForm::ShowDashboards() {
   FitDashboard();
 }
 
-/// The editor fills its page as far as it can.
+/// Resizes the module's editor to fill its page, as far as the limits of the editor allow.
 void TSynthEditorForm::FitDashboard() {
   TModularPlugin* const module = ActiveDashboard();
   if (!module || !module->FormCallback().IsOpen()) return;
@@ -251,7 +251,7 @@ void TSynthEditorForm::PortTypeClicked(TObject* sender) {
   Scene->SetViewOptions(box.Checked() ? options | option : options & ~option, false);
 }
 
-/// The middle button shows one type alone, and all again.
+/// A click with the middle button shows only this type of port, or all types again.
 void TSynthEditorForm::PortTypePressed(TObject* sender, TMouseButton button, TShiftState, int, int) {
   if (button != mbMiddle) return;
   const bool isAlone = std::ranges::all_of(
@@ -283,7 +283,7 @@ void TSynthEditorForm::ShowProblem(TModuleVisualObject& box) {
 
 void TSynthEditorForm::HideProblem(TObject*) { ProblemBtn->SetVisible(false); }
 
-// --- What is saved with the instance
+// --- State that is saved with the instance
 
 TEditorState TSynthEditorForm::GetState() const {
   TEditorState state{.Page = std::max(MainSelector->GetActiveIndex(), 0), .Flags = 0, .TabSizes = tabSizes_};

@@ -2,7 +2,7 @@
 #include "editor/EditorForm.h"
 #include "modules/ModularPlugin.h"
 
-// What the editor is made of. Lengths are those at 96 pixels per inch.
+// The controls of the editor. Lengths are in pixels at 96 per inch.
 
 namespace meshlo {
 namespace {

@@ -8,11 +8,11 @@
 #include "vantic/VanticPlug.h"
 #include "window/WindowApi.h"
 
-// The menus of the editor: what they show, and what their items do.
+// The editor's menus and their commands.
 
 namespace meshlo {
 
-/// An item of a menu; a level above that of the one before opens a sub-menu.
+/// An item of a menu. An item with a higher level than the previous one is in a submenu of that item.
 struct TCommandLine {
   int Level;
   StringView Caption;
@@ -79,7 +79,7 @@ constexpr TCommandLine MinimapLines[] = {
     {0, u"Bottom Left", MinimapItem(mcBottomLeft), true, PlaceGroup, u'4'},
 };
 
-/// 0 for what is no view option.
+/// Returns 0 if the command does not switch a view option.
 constexpr TViewOptions ViewOptionOf(TEditorCommand command) {
   const auto* const found = std::ranges::find(ViewSwitches, command, &TViewSwitch::Command);
   return found == std::end(ViewSwitches) ? 0 : found->Option;
@@ -165,7 +165,7 @@ void TSynthEditorForm::Run(TEditorCommand command) {
   if (command >= FirstMinimapCommand) return Scene->Minimap()->Command(MinimapCommandOf(command));
   switch (command) {
     case ShowPluginPicker:
-      if (Scene->DragMode() != dmNone) return;  // a menu would keep the release from the drag
+      if (Scene->DragMode() != dmNone) return;  // while a menu is open, the drag would not receive the release
       Scene->SetPendingPlacement(AutomaticPlace);
       return pluginMenu_->ShowPicker({.Place = std::exchange(menuPlace_, AutomaticPlace)}, pkEffects | pkGenerators);
     case Activity:

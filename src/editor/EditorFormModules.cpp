@@ -10,7 +10,7 @@
 #include "vantic/PathManagerWrapper.h"
 #include "vantic/VanticPlug.h"
 
-// What the editor does with modules, and with the files that make them.
+// The editor's commands for modules, for their presets, and for dropped files.
 
 namespace meshlo {
 namespace {
@@ -36,10 +36,10 @@ String PresetFilter(TPresetFormats formats) {
 
 }  // namespace
 
-// --- What the scene asks for
+// --- Events of the scene
 
-/// The port that was pressed last stands out: what is added at another one is joined to it, too, unless the sound would
-/// go in a circle.
+/// Returns the port that the user pressed last, if a plug-in that is added at `port` is to be connected to it, too.
+/// This is not done if the sound would go in a circle.
 TModularIO* TSynthEditorForm::OtherActivePort(const TModularIO& port) const {
   TModularIO* const active = Scene->ActiveIO();
   if (!active || active == &port) return nullptr;
@@ -121,14 +121,14 @@ void TSynthEditorForm::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu*
   const String otherTypes = PresetFilter(module.PresetFormats());
   dialog->Filter = ReplaceAll(TranslateText(u"Orvane state file (*.ovs)|*.ovs|All files (*.*)|*.*"), u"|*.ovs|",
                               u"|*.ovs|" + otherTypes);
-  // The type that is chosen gives the ending.
+  // If there are several types, the one that the user chooses determines the extension.
   dialog->FileName = main_->GetPathManager().GetPath(PathId::PluginPresets, module.PresetFolder(), 0,
                                                      PathFlag::CreateFolder | PathFlag::CreateFolderOfSubPath) +
                      u"untitled" + (otherTypes.empty() ? PresetExtension : u"");
   if (dialog->Execute() && Scene->FindBox(&module)) module.SavePreset(dialog->FileName);
 }
 
-/// Only a drop makes the file.
+/// Creates the preset file that is being dragged. It does not exist before the drop.
 void TSynthEditorForm::PresetDropped(TObject*, std::int32_t, bool& continueDrop) {
   const TPresetDrag drag = std::exchange(presetDrag_, {});
   continueDrop = Scene->FindBox(drag.Module) != nullptr;
@@ -137,9 +137,9 @@ void TSynthEditorForm::PresetDropped(TObject*, std::int32_t, bool& continueDrop)
   drag.Module->SavePreset(drag.FileName);
 }
 
-// --- Dropped files. Only the first one counts.
+// --- Dropped files. Only the first file is used.
 
-/// The plug-in under the pointer, when the file is a preset.
+/// Returns the plug-in under the pointer if the file is a preset.
 TModularPlugin* TSynthEditorForm::PresetTarget(TPoint point) const {
   const bool isPreset = TModularPlugin::IsPresetFile(DropFileTarget->Files.front());
   return isPreset && DropFileTarget->Target == Scene ? Scene->PluginAt(point) : nullptr;
@@ -147,7 +147,7 @@ TModularPlugin* TSynthEditorForm::PresetTarget(TPoint point) const {
 
 void TSynthEditorForm::FilesOver(TObject*, TShiftState, TPoint point, std::int32_t& effect) {
   const auto& files = DropFileTarget->Files;
-  // A file that is moved here may be written only with the drop.
+  // A file that is being moved here may not exist before the drop.
   const bool exists = !files.empty() && (effect == DropEffect::Move || FileExistsNotDir(files.front()));
   if (exists && PresetTarget(point)) {
     Scene->SetHover({});

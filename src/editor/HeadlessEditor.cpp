@@ -12,7 +12,7 @@ constexpr TScenePoint FromNodePlace{40, 40};
 constexpr TScenePoint ToNodePlace{860, 40};
 constexpr float FirstColumn = 110, LastColumn = 800, LineHeight = 90;
 
-/// About as wide as its name.
+/// Estimates the width of the module's box from its name.
 float WidthOf(const TModularModule& module) {
   constexpr float letter = 7, least = 100, gap = 20;
   return std::max(letter * static_cast<float>(module.Caption.size()), least) + gap;
@@ -20,7 +20,8 @@ float WidthOf(const TModularModule& module) {
 
 }  // namespace
 
-/// In lines between the nodes of the host, in the order of adding.
+/// Returns the next free place. Modules are placed in rows between the nodes of the host, in the order in which they
+/// are added.
 TScenePoint THeadlessEditor::NextPlace(const TModularModule& module) {
   const float width = WidthOf(module);
   if (!inLine_.empty() && lineEnd_ + width > LastColumn) StartLine(positions_[inLine_.front()].Y + LineHeight);
@@ -58,7 +59,7 @@ TScenePoint THeadlessEditor::GetPosition(TModularModule& module) {
   return module.ID == TModularMap::ToNodeID ? ToNodePlace : TScenePoint{0, 0};
 }
 
-/// What is added later stands below.
+/// Modules that are added later are placed below this one.
 void THeadlessEditor::SetPosition(TModularModule& module, TScenePoint position) {
   positions_[module.ID] = position;
   const bool isHost = module.ID == TModularMap::FromNodeID || module.ID == TModularMap::ToNodeID;

@@ -27,7 +27,7 @@ void LayoutScene(TModularScene& scene) {
       }
     }
   }
-  // The host's nodes stand at both sides, also while one of them has no wire.
+  // This edge keeps the nodes of the host at both sides, even if one of them has no wire.
   const TModularModule &from = *scene.Map()->FromNode, &to = *scene.Map()->ToNode;
   if (!from.HasConnections() || !to.HasConnections())
     layout.AddEdge(nodes[scene.FindBox(&from)], nodes[scene.FindBox(&to)]);

@@ -6,7 +6,7 @@ namespace meshlo {
 
 void TMapListener::MapDestroying() { scene_.ForgetMap(); }
 
-// Names and latencies also change inside a block.
+// Names and latencies may change on the audio thread, in the middle of a block.
 void TMapListener::MapLatencyChanged() { scene_.RequestRefresh(); }
 void TMapListener::ModuleLatencyChanged(TModularModule*) { scene_.RequestRefresh(); }
 void TMapListener::ModuleNameChanged(TModularModule*) { scene_.RequestRefresh(); }
@@ -28,7 +28,7 @@ void TMapListener::ModuleRemoving(TModularModule* module) {
 void TMapListener::Connected(TModularConnection*) { scene_.Invalidate(); }
 void TMapListener::Disconnecting(TModularConnection* connection) { scene_.ConnectionGone(connection); }
 
-/// The window of its editor asks for a new name.
+/// Called when the user asks for a new name in the window of the module's editor.
 void TMapListener::ModuleEditorChanged(TModularModule* module) {
   if (scene_.FindBox(module)) scene_.OnRenameModule(*module);
 }

@@ -189,7 +189,7 @@ void TMinimap::MouseMove(TShiftState shift, int x, int y) {
   const int dx = -delta.X, dy = -delta.Y;
   if (dx == 0 && dy == 0) return;
   moved_ = true;
-  // What an edge held back comes first when the mouse turns round.
+  // When the pointer turns back from an edge, it first has to return to where the edge stopped the minimap.
   held_ = {held_.X + dx, held_.Y + dy};
   if (drag_ == TDrag::View) return DragView();
   corner_ = TMinimapCorner::Free;
@@ -212,7 +212,7 @@ void TMinimap::DragSize(int dx, int dy) {
             Height());
 }
 
-/// The frame stays under the hand.
+/// Scrolls the scene so that the frame of the view stays under the pointer.
 void TMinimap::DragView() {
   const TPointF scale = Scale();
   scene_->ScrollToXY(viewStart_.X + RoundToInt(static_cast<float>(held_.X) * scene_->ZoomX() / scale.X),
@@ -242,7 +242,7 @@ void TMinimap::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   if (button != mbLeft || drag_ == TDrag::None) return;
   if (moved_ && drag_ == TDrag::Move) SnapToCorner();
   if (TPoint* back = CursorDragReturn()) {
-    // The pointer comes back on what it dragged.
+    // The pointer reappears on what it has dragged.
     const TPoint at = DraggedPoint();
     *back = {back->X + at.X - dragStart_.X, back->Y + at.Y - dragStart_.Y};
   }
@@ -253,7 +253,7 @@ void TMinimap::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   if (ToMinimap(views.Current).Contains({x, y}) || ToMinimap(views.Previous).Contains({x, y})) scene_->ZoomBack();
 }
 
-// --- The picture
+// --- Painting
 
 TRect TMinimap::ContentRect() const {
   const int inset = DispMetrics().ScaleFloor(4);
@@ -289,7 +289,7 @@ void TMinimap::PaintBackground() {
     TRect mark = ToMinimap(item->Extent());
     mark.Right = std::max(mark.Right, mark.Left + 1);
     mark.Bottom = std::max(mark.Bottom, mark.Top + 1);
-    mark = Intersection(mark, ContentRect());  // captions reach beyond the content's origin
+    mark = Intersection(mark, ContentRect());  // captions may extend beyond the origin of the content
     image.FillRoundRect(mark, 1, look.Color, look.Alpha);
   }
   const auto drawView = [&](const TRectF& view, int alpha, TPixel frame) {

@@ -48,7 +48,8 @@ void TModularScene::Destroy() {
   Super::Destroy();
 }
 
-/// Told of each control in here that the mouse leaves, and that after it has moved on.
+/// Called when the mouse leaves any control of the scene. MouseControl is already the control that the mouse has
+/// entered.
 void TModularScene::MouseLeft(TObject*) {
   if (!ContainsControl(GlobalState().MouseControl)) SetHover({});
 }
@@ -86,8 +87,8 @@ TPortScreenPos* TModularScene::FindPort(const TModularIO* port) const {
 void TModularScene::AddBox(TModularModule& module) {
   if (FindBox(&module)) return;
   AddItem(std::make_unique<TModuleVisualObject>(*this, module));
-  if (Items().size() == HostNodes + 1) HintAtHover();  // the scene told the first step
-  if (!UpdateLocked()) PlaceModule(module);            // else it gets a place of its own
+  if (Items().size() == HostNodes + 1) HintAtHover();  // the hint for an empty graph no longer applies
+  if (!UpdateLocked()) PlaceModule(module);            // otherwise the module is placed later
 }
 
 TScenePoint TModularScene::PlaceAt(TPoint clientPoint) const {
@@ -101,7 +102,7 @@ TPoint TModularScene::SceneToClient(TScenePoint place) const {
           RoundToInt(place.Y * ZoomY()) + ScrollOffset().Y + MarginY};
 }
 
-/// In client pixels: the free place that is nearest to the wished one.
+/// Returns the free place that is nearest to `wish`, in client pixels.
 TPoint TModularScene::FindRoom(const TModuleVisualObject& box, TPoint wish) const {
   const int step = DispMetrics().ScaleFloor(16), gap = DispMetrics().ScaleFloor(8);
   const TPoint origin = ScrollOffset();
@@ -144,11 +145,11 @@ void TModularScene::AutoArrange() {
   BringContentIntoView();
 }
 
-/// At both sides of the view, and at its top, where all content begins.
+/// Places the nodes at the left and right edges of the view, and at its top, where all content begins.
 void TModularScene::PlaceHostNodes() {
   if (!map_) return;
   TModuleVisualObject *from = FindBox(map_->FromNode.get()), *to = FindBox(map_->ToNode.get());
-  UpdateContentBounds();  // and the margins
+  UpdateContentBounds();  // this also updates the margins
   const int inside = MarginX + to->ControlRect().Right - RoundToInt(to->Anchor().X);
   const TScenePoint left = PlaceAt({MarginX + from->ItemRect().Width() / 2, MarginY});
   const TScenePoint right = PlaceAt({ClientWidth() - inside, MarginY});
@@ -193,8 +194,8 @@ void TModularScene::SetViewOptions(TViewOptions value, bool notify) {
   if (notify) OnViewOptionsChanged(this);
 }
 
-/// The margins have room for what boxes have beside and above them, which is as large at every zoom. Names take none
-/// of it: no box moves when another is renamed.
+/// The margins have room for what the boxes have beside and above them, which has the same size at every zoom. Names
+/// are not included, so that no box moves when another one is renamed.
 void TModularScene::ComputeContentBounds() {
   constexpr int beside = 40;
   int above = 0;
@@ -215,7 +216,7 @@ void TModularScene::Resize() {
 }
 
 void TModularScene::SetUpdateRate(int rate) {
-  constexpr float cycles = 0.5f;  // in a second
+  constexpr float cycles = 0.5f;  // per second
   if (rate >= 1) activityStep_ = cycles / static_cast<float>(rate);
 }
 
@@ -224,7 +225,7 @@ void TModularScene::UpdateHint() {
   if (refreshRequested_.exchange(false, std::memory_order_relaxed)) {
     UpdateAllItems();
     RefreshContent();
-    if (dragMode_ == dmNone) HintAtHover();  // it may have a new name
+    if (dragMode_ == dmNone) HintAtHover();  // the object under the mouse may have a new name
   }
   if (!ViewActive()) return;
   constexpr std::uint32_t activityTicks = 2, figureTicks = 16;
@@ -233,7 +234,8 @@ void TModularScene::UpdateHint() {
   if ((viewOptions_ & voPerformance) && ticks_ % figureTicks == 0 && figuresLive_) UpdateFigures();
 }
 
-/// While an output sounds its phase goes round; after that it ends the round that it began.
+/// Moves the arrows on the wires of all outputs that produce sound. When an output becomes silent, its arrows finish
+/// their cycle. Returns whether anything has changed.
 bool TModularScene::AnimateActivity() {
   constexpr float silence = 1e-6f;
   bool changed = false;

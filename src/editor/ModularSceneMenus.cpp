@@ -14,7 +14,7 @@ struct TPortCategory {
   StringView Caption;
   PortType Type;
   std::uint32_t ParamKind = 0;
-  bool HasCommands = true;  // a plug-in can have thousands of parameters
+  bool HasCommands = true;  // false for parameters: a plug-in can have thousands
   bool CanAddOne = false;
 
   bool Has(const TModularPotentialIO& entry) const {
@@ -32,7 +32,7 @@ constexpr TPortCategory PortCategories[] = {
     {.Caption = u"Controllers", .Type = PortType::Param, .ParamKind = ParamPort::OutputController},
 };
 
-/// What the Tag of a category's menu says.
+/// The content of the Tag of a category's menu.
 struct TCategoryTag {
   bool IsInput;
   std::size_t Index;  // in PortCategories
@@ -53,7 +53,8 @@ TQuickMenuItem& AddSubMenu(TMenuItem& parent, StringView caption) {
   return *InsertQuickMenuItem(&parent, -1, TranslateText(caption), {});
 }
 
-/// An entry that is named by somebody else. It toggles, and the right button leaves the menu open.
+/// Turns the item into a switch. Its name comes from a plug-in or a module and is shown as it is. A click with the
+/// right button leaves the menu open.
 void MakeSwitch(TQuickMenuItem& item, const String& name, bool checked) {
   item.Flags = qmfNormalCaption | qmfNoClose;
   item.SetCaption(name);
@@ -112,7 +113,7 @@ void TModularSceneMenus::BuildModuleMenu(TQuickPopupMenu& menu, TModuleVisualObj
   }
 }
 
-/// Beside those that are open.
+/// Shows or hides the module's editor. Other editors stay open.
 void TModularSceneMenus::ShowEditor(TMenuItem& item) {
   auto* const plugin = dynamic_cast<TModularPlugin*>(Module());
   if (!plugin) return;
@@ -194,7 +195,8 @@ void TModularSceneMenus::AddCategory(TMenuItem& side, bool isInput, const TPortC
   for (const TModularPotentialIO* entry : entries) {
     TQuickMenuItem& item = Add<&Menus::SwitchPort>(menu, {});
     MakeSwitch(item, entry->Name, entry->Enabled);
-    // Such a port goes when it is switched off, and the others get new numbers.
+    // A removable port is deleted when it is switched off. The other ports then get new numbers, so the menu has to
+    // close.
     const TModularIO* port = module_->FindIO(isInput, entry->PortID);
     if (port && port->Removable) item.Flags = qmfNormalCaption | qmfCloseOnAutoCheck;
     item.SetDefault(entry->IsMain);
@@ -207,7 +209,7 @@ void TModularSceneMenus::SwitchPorts(TMenuItem& item, FunctionRef<bool(const TMo
   if (!module) return;
   const TCategoryTag tag(item.Parent()->Tag);
   module->RefreshPotentialIOs();
-  std::vector<TModularPotentialIO> changes;  // the module's own list may change meanwhile
+  std::vector<TModularPotentialIO> changes;  // a copy, because switching a port can change the module's list
   for (const TModularPotentialIO& entry : Potentials(*module, tag.IsInput)) {
     if (PortCategories[tag.Index].Has(entry) && wanted(entry) != entry.Enabled) changes.push_back(entry);
   }
@@ -237,7 +239,7 @@ void TModularSceneMenus::SwitchPort(TMenuItem& item) {
   SwitchPorts(item, [&](const TModularPotentialIO& entry) {
     return entry.IndexOrID == static_cast<std::uint64_t>(item.Tag) ? item.Checked() : entry.Enabled;
   });
-  // The parameter that was tweaked last has two entries.
+  // The parameter that was changed last has two items in the menu.
   TMenuItem& menu = *item.Parent();
   for (int i = 0; i < menu.Count(); ++i) {
     if (menu[i]->AutoCheck && menu[i]->Tag == item.Tag) menu[i]->SetChecked(item.Checked());
@@ -254,7 +256,7 @@ void TModularSceneMenus::BuildPortMenu(TQuickPopupMenu& menu, TModularIO& port) 
   TMenuItem& items = *menu.Items();
   Add<&Menus::DeactivatePort>(items, u"Deactivate");
   if (port.IOType != PortType::Param && scene_.OnInsertPlugin) {
-    // Something that plays stands before an effect, and behind what sends notes.
+    // An instrument fits before an audio input, and after an output for notes.
     const bool wantsGenerators = port.IsInput == (port.IOType == PortType::Audio);
     scene_.OnInsertPlugin(static_cast<TQuickMenuItem&>(AddSubMenu(items, u"Insert plugin")), port,
                           wantsGenerators ? pkEffects | pkGenerators : pkEffects,
@@ -268,7 +270,7 @@ void TModularSceneMenus::BuildPortMenu(TQuickPopupMenu& menu, TModularIO& port) 
   AddTargets(items, port);
 }
 
-/// In a second column: the ports to which this one can be joined, below the names of their modules.
+/// Adds a second column with the ports to which this port can be connected, below the names of their modules.
 void TModularSceneMenus::AddTargets(TMenuItem& menu, TModularIO& port) {
   std::vector<TModularIO*> targets;
   port.ListConnectableIOs(&targets, true);
@@ -343,7 +345,7 @@ void TModularSceneMenus::ShowPotentialIOMenu(TModularIO& port, TModularIO* pulle
   dropMenu_->PopupEx(at.X, at.Y, &scene_, nullptr);
 }
 
-/// Shows the port first when it is hidden.
+/// Connects or disconnects a port of the module. If the port is hidden, it is shown first.
 void TModularSceneMenus::SwitchPotentialWire(TMenuItem& item) {
   TModularIO* const port = Port();
   TModularModule* const module = Module();

@@ -72,13 +72,14 @@ void TModularScene::MouseDown(TMouseButton button, TShiftState shift, int x, int
 }
 
 void TModularScene::MouseMove(TShiftState shift, int x, int y) {
-  // The middle button moves the view, with the wire below the mouse.
+  // If the user pans with the middle button, the press was no click on the wire below the pointer.
   if ((shift & ssMiddle) && IsDragThresholdExceeded(x, y, DispMetrics().ScaleFloor(2))) clickedWire_ = nullptr;
   Super::MouseMove(shift, x, y);
 }
 
-/// A double click shows the editor of a plug-in and closes those of all others, with Alt it leaves them. A click with
-/// Alt hides an open editor. False when there is no plug-in.
+/// Handles double clicks and clicks with Alt on a plug-in. A double click shows the plug-in's editor and closes all
+/// others; with Alt, the others stay open. A single click with Alt shows or hides the editor. Returns false if there is
+/// no plug-in at the point.
 bool TModularScene::OpenEditorAt(TShiftState shift, TPointF point) {
   const TSceneHit hit = HitTest(shift, point.X, point.Y);
   auto* const plugin = hit.Part == 0 ? dynamic_cast<TModularPlugin*>(&BoxOf(hit).Module()) : nullptr;
@@ -112,7 +113,7 @@ bool TModularScene::StartInteraction(int x, int y, TShiftState shift, const TSce
       return false;
     }
     gainDrag_ = {&wire, wire.Gain, point.Y};
-    SetDragStartPoint(NoDragStart, 0);  // each pixel counts
+    SetDragStartPoint(NoDragStart, 0);  // no threshold: each pixel changes the gain
     BeginDrag(dmWireGain, shift, nullptr, point);
   } else {
     return Super::StartInteraction(x, y, shift, hit);
@@ -122,7 +123,7 @@ bool TModularScene::StartInteraction(int x, int y, TShiftState shift, const TSce
 
 // --- Wires
 
-/// An input that has a wire gives it into the hand.
+/// Starts to drag a wire from the port. If the port is an input that has a wire, that wire is picked up.
 void TModularScene::StartWire(TModularIO& port) {
   SetActiveIO(&port);
   wireDrag_ = {.Pressed = &port, .From = &port};
@@ -158,17 +159,17 @@ void TModularScene::DragBy(float dx, float dy, TShiftState shift) {
   } else {
     Super::DragBy(dx, dy, shift);
     const bool moves = dragMode_ == dmMoveItems;
-    if (std::exchange(moving_, moves) != moves) Invalidate();  // the others fade
+    if (std::exchange(moving_, moves) != moves) Invalidate();  // boxes that do not move are painted fainter
     if (moves) UpdateContentBounds();
   }
 }
 
 void TModularScene::DragFinished(TShiftState shift, TPointF point) {
   if (dragMode_ == dmWire) {
-    // A click is no wire to the port that happens to be near.
+    // A click must not connect the port to another one that happens to be near.
     if (IsDragThresholdExceeded(RoundToInt(point.X), RoundToInt(point.Y), -1)) {
       FinishWire(HitTest(shift, point.X, point.Y));
-      SetActiveIO(nullptr);  // what is added next has nothing to do with it
+      SetActiveIO(nullptr);  // the next plug-in that is added is not connected to this port
     }
   } else {
     Super::DragFinished(shift, point);
@@ -179,7 +180,8 @@ void TModularScene::DragFinished(TShiftState shift, TPointF point) {
   standing_.reset();
 }
 
-/// A wire that was pulled off an input is gone when it ends nowhere. On a module it waits for what the user chooses.
+/// Connects the wire to the port on which it was dropped. If it was dropped on a module, a menu lets the user choose a
+/// port. If it was dropped elsewhere, a wire that was pulled off an input is removed.
 void TModularScene::FinishWire(const TSceneHit& hit) {
   const TWireDrag drag = wireDrag_;
   if (!drag.Pressed || (hit.Part == PortPart && hit.Object == drag.Pressed)) return;
@@ -212,7 +214,7 @@ bool TModularScene::CanRestoreCursor(TShiftState shift) {
 
 void TModularScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   figuresLive_ = true;
-  if (TPoint{x, y} == CancelledPress) wireDrag_ = {};  // it stays where it was
+  if (TPoint{x, y} == CancelledPress) wireDrag_ = {};  // the drag was interrupted: the wire stays as it was
   const TSceneHit hit = HitTest(shift, static_cast<float>(x), static_cast<float>(y));
   const bool opensMenu = button == mbRight && dragMode_ == dmNone && RootMenu && !(shift & ssCtrl) && !hit;
   TModularConnection* const wire = std::exchange(clickedWire_, nullptr);
@@ -227,7 +229,7 @@ void TModularScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y
     Invalidate();
   }
   Super::MouseUp(button, shift, x, y);
-  // Last: whoever is called while a menu is open may free the scene.
+  // This comes last, because the scene may be deleted while a menu is open.
   if (const auto dropped = std::exchange(droppedWire_, {}); dropped.Port) {
     menus_->ShowPotentialIOMenu(*dropped.Port, dropped.PulledOff, *dropped.Module);
   } else if (opensMenu) {

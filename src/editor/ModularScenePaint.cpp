@@ -14,7 +14,7 @@ namespace meshlo {
 namespace {
 
 constexpr float WireWidth = 1.4f;
-constexpr float Faded = 0.15f;  // what the drag at hand has nothing to do with
+constexpr float Faded = 0.15f;  // opacity of everything that the current drag does not affect
 
 TPixel WithOpacity(TPixel color, float opacity) {
   return (color & 0xFFFFFF) | static_cast<TPixel>(std::lround(255 * opacity)) << 24;
@@ -22,7 +22,7 @@ TPixel WithOpacity(TPixel color, float opacity) {
 
 }  // namespace
 
-/// On the minimap.
+/// Gives the nodes of the host their own colour on the minimap.
 void TModularScene::MarkHostNodes(TSceneItem& item, TMinimap::TLook& look) {
   const TModularModule& module = static_cast<TModuleVisualObject&>(item).Module();
   if (&module == map_->FromNode.get() || &module == map_->ToNode.get()) look.Color = 0xFFB5943A;
@@ -33,9 +33,9 @@ void TModularScene::Invalidate() {
   Super::Invalidate();
 }
 
-/// Where the boxes that are dragged are, with their wires.
+/// Returns the area that the dragged boxes and their wires cover.
 TRect TModularScene::MovedArea() const {
-  const int reach = DispMetrics().ScaleFloor(20);  // of what wires and ports have around them
+  const int reach = DispMetrics().ScaleFloor(20);  // how far wires and ports extend beyond their ends
   TRect area;
   const auto add = [&](const TRect& rect) { area = area.Empty() ? rect : Union(area, rect); };
   for (const auto& item : Items()) {
@@ -66,7 +66,7 @@ void TModularScene::PaintBackground() {
     movedArea_ = MovedArea();
     const During part(paintedPart_, TPart::Standing);
     PaintQuickControlToDIB(this, *standing_, 0, 0);
-    QuickCanvas().BeginPaint(image);  // again
+    QuickCanvas().BeginPaint(image);  // painting into the other image has ended it
   }
   const TRect clip = Intersection(image.ClipRect(), standing_->BoundsRect());
   standing_->DrawDIB(image, clip.Left, clip.Top, clip);
@@ -95,7 +95,7 @@ void TModularScene::PaintPorts(TDIB& image, TModuleVisualObject& box) {
     const bool hot = Hover().Part == PortPart && Hover().Object == &io;
     float radius = static_cast<float>(PortSize()) / 2;
     if (hot) radius *= wiring ? 1.8f : 1.6f;
-    // A wire shows by itself that it is in use.
+    // If the port has a wire, the arrows on the wire show the activity.
     if ((viewOptions_ & voActivity) && io.Connections.empty() && port.Phase > 0)
       radius *= (1 + std::min(3 * port.Phase, 1.f)) / 2;
     const float opacity = (wiring && !port.Candidate && &io != wireDrag_.From) || (moving_ && !moves) ? Faded : 1;
@@ -111,7 +111,7 @@ void TModularScene::PaintPorts(TDIB& image, TModuleVisualObject& box) {
 
 bool TModularScene::IsMoved(const TModuleVisualObject& box) const { return &box == dragItem_ || box.Selected(); }
 
-/// By itself, or with a wire.
+/// Returns whether the port, or the other end of one of its wires, moves with the drag.
 bool TModularScene::TouchesMoved(const TPortScreenPos& port) const {
   return IsMoved(*port.Owner) || std::ranges::any_of(port.IO->Connections, [&](const TModularConnection* connection) {
            const TPortScreenPos* other = FindPort(connection->OtherEnd(port.IO));
@@ -163,7 +163,7 @@ void TModularScene::PaintPerformancePanel(TDIB& image) {
   QuickFont()->TextExtentF(PercentFigure(u"modules: %.1f%%", 100), width, height,
                            TextNoAccelerator | TextReturnRect | TextReturnCovered);
   const int line = RoundUpToInt(height) + metrics.ScaleFloor(2), margin = metrics.ScaleFloor(3);
-  const int bottom = ClientHeight() - ScrollerSize(HorizontalAxis);  // a bar would strike out the last line
+  const int bottom = ClientHeight() - ScrollerSize(HorizontalAxis);  // the scroll bar would cover the last line
   const TRect panel{0, bottom - static_cast<int>(figures_.size()) * line - 2 * margin, RoundUpToInt(width) + 2 * margin,
                     bottom};
   image.FramedFillRect(panel, 0xFFB0B0B0, 0xFF808080, 92, 1);

@@ -99,7 +99,7 @@ void TModuleVisualObject::LayoutCaption(int& left, int& top, TPointF& size) {
   TSceneItem::LayoutCaption(left, top, size);
   const TRect& body = ItemRect();
   const TRect ports = LayoutPorts();
-  // A caption that is wider than the body goes below ports that reach further down.
+  // A caption that is wider than the body is placed below the ports, if they extend below the body.
   if (captionRect_.Left < body.Left) captionRect_ = captionRect_.Moved(0, std::max(ports.Bottom - body.Bottom, 0));
   TRect area = Union(ports, body);
   if (captionRect_.Width() > 0) area = Union(area, captionRect_);
@@ -111,7 +111,7 @@ void TModuleVisualObject::LayoutCaption(int& left, int& top, TPointF& size) {
   size = {static_cast<float>(area.Width()), static_cast<float>(area.Height())};
 }
 
-/// What the host sends has no latency and costs nothing; what it gets costs nothing.
+/// The input node of the host has neither latency nor load, and its output node has no load.
 void TModuleVisualObject::UpdatePanelTexts() {
   panel_.clear();
   const TModularScene& scene = GraphScene();
@@ -141,7 +141,7 @@ void TModuleVisualObject::UpdateCpuText() {
   if (!sameWidth) UpdateScreenPositions();
 }
 
-/// Its lines stand above everything else.
+/// Places the panel with its lines above everything else.
 TRect TModuleVisualObject::LayoutPanel(int bottom) {
   const TDispMetrics& metrics = Scene().DispMetrics();
   const int sideMargin = metrics.ScaleFloor(4), endMargin = metrics.ScaleFloor(2), gap = metrics.ScaleFloor(5);
@@ -165,7 +165,8 @@ TRect TModuleVisualObject::LayoutPanel(int bottom) {
   return panelRect_;
 }
 
-/// Inputs on the left, outputs on the right, in columns from top to bottom.
+/// Places inputs on the left and outputs on the right, in columns from top to bottom. Returns the area of ports and
+/// body.
 TRect TModuleVisualObject::LayoutPorts() {
   TModularScene& scene = GraphScene();
   const int size = scene.PortSize(), step = size + scene.PortGap(), line = scene.DispMetrics().ScaleFloor(1);
@@ -177,7 +178,7 @@ TRect TModuleVisualObject::LayoutPorts() {
     const TPortGrid grid = ComputePortGrid(static_cast<int>(count));
     const int centred = RoundToInt(Anchor().Y - static_cast<float>(step * (grid.Rows - 1)) * 0.5f) - line;
     portsTop_ = std::min(portsTop_, centred - half);
-    // Nobody can scroll to what lies above the margin.
+    // The user cannot scroll to anything above the margin.
     const int top = std::max(centred, body.Top - scene.MostMarginY() + half);
     for (std::size_t i = 0; i < count; ++i) {
       const int at = static_cast<int>(i);
@@ -194,7 +195,7 @@ TRect TModuleVisualObject::LayoutPorts() {
 
 // --- Mouse and painting
 
-/// Dots lie above names, and names above wires, whatever the mouse is nearest to.
+/// Ports take precedence over names, and names over wires, even if those are nearer to the mouse.
 TSceneHit TModuleVisualObject::HitTest(TShiftState shift, float x, float y) {
   if (const TSceneHit body = TSceneItem::HitTest(shift, x, y)) return body;
   constexpr float nameDistance = 1e3f, otherDistance = 2e3f;

@@ -73,7 +73,7 @@ void TPanZoomScene::MouseMove(TShiftState shift, int x, int y) {
   if (!zoomsX_ && !zoomsY_) return Super::MouseMove(shift, x, y);
   const float dx = lastZoomPoint_.X - static_cast<float>(x), dy = lastZoomPoint_.Y - static_cast<float>(y);
   lastZoomPoint_ = {static_cast<float>(x), static_cast<float>(y)};
-  // Along both axes at once the whole way counts for each.
+  // If both axes are zoomed, the whole distance counts for each.
   const float way = std::hypot(dx, dy);
   const auto factor = [&](bool zooms, float d) {
     if (!zooms || d == 0) return 1.f;

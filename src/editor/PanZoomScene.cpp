@@ -90,8 +90,8 @@ TRectF TPanZoomScene::VisibleSceneRect() {
                             static_cast<float>(r.Bottom)});
 }
 
-/// From its own size, or less where it takes less to show all content, to ten times that. Items do not shrink with the
-/// content: what the last ones need is taken off first.
+/// Returns the zoom range of each axis. Fitting is the largest zoom that shows all content. Least is the smaller of
+/// Fitting and 1. Items do not shrink with the zoom, so the room that the last items need is subtracted first.
 TPanZoomScene::TZoomRanges TPanZoomScene::ZoomRanges() {
   const TRect area = GetContentClientRect();
   const auto range = [&](float TPointF::*axis, int room, float TRectF::*end) {
@@ -104,7 +104,7 @@ TPanZoomScene::TZoomRanges TPanZoomScene::ZoomRanges() {
       first = std::min(first, at);
       last = std::max(last, at);
     }
-    if (last - first < 1) fitting = std::min(fitting, 1.f);  // no zoom draws the items of one line apart
+    if (last - first < 1) fitting = std::min(fitting, 1.f);  // zooming cannot spread items that are in one line
     return TZoomRange{std::min(fitting, 1.f), fitting};
   };
   return {range(&TPointF::X, area.Width(), &TRectF::Right), range(&TPointF::Y, area.Height(), &TRectF::Bottom)};
@@ -112,7 +112,7 @@ TPanZoomScene::TZoomRanges TPanZoomScene::ZoomRanges() {
 
 void TPanZoomScene::ZoomAt(TPointF point, TPointF factor) {
   const TZoomRanges ranges = ZoomRanges();
-  // A view that has left the range comes back as far as the user goes.
+  // A zoom that is already outside the range can only come back, step by step.
   const auto zoomed = [](float zoom, float by, const TZoomRange& range) {
     return std::clamp(zoom * by, std::min(zoom, range.Least), std::max(zoom, MostZoom));
   };
@@ -125,7 +125,7 @@ void TPanZoomScene::ZoomAt(TPointF point, TPointF factor) {
 }
 
 void TPanZoomScene::ShowRect(bool animate, const TRectF& rect) {
-  constexpr float visible = 10;  // pixels of movement
+  constexpr float visible = 10;  // the smallest movement that is worth an animation, in pixels
   animateFrom_ = VisibleSceneRect();
   animateTo_ = rect;
   animatePos_ = 0;
@@ -178,14 +178,15 @@ void TPanZoomScene::BringContentIntoView() {
 void TPanZoomScene::KeepItemsApart() {
   const TPointF apart = LeastZoomApart();
   if (apart.X <= ZoomX() && apart.Y <= ZoomY()) return;
-  history_.Push(VisibleSceneRect());  // the way back
+  history_.Push(VisibleSceneRect());  // for ZoomBack
   ZoomAt({static_cast<float>(MarginX), static_cast<float>(MarginY)},
          {std::max(apart.X / ZoomX(), 1.f), std::max(apart.Y / ZoomY(), 1.f)});
 }
 
-/// Two items stand apart when they do along one axis: the one that takes the smaller zoom.
+/// Returns the least zoom of each axis at which no items cover each other. For each pair it is enough if the items are
+/// apart along one axis; the axis that needs the smaller zoom is used.
 TPointF TPanZoomScene::LeastZoomApart() const {
-  constexpr float most = 2;  // those that are closer were put over each other
+  constexpr float most = 2;  // items that need more were placed over each other
   const auto wireRoom = static_cast<float>(DispMetrics().ScaleFloor(12));
   struct TSpan {
     float At, From, To;
@@ -250,7 +251,7 @@ void TPanZoomScene::ScrollerChanged(TObject* sender) {
   Invalidate();
 }
 
-/// Content begins at the origin of the layout.
+/// Also moves all items so that the content begins at the origin of the layout.
 void TPanZoomScene::ComputeContentBounds() {
   float left = static_cast<float>(Limit), top = left;
   for (const auto& item : Items()) {
@@ -270,7 +271,7 @@ void TPanZoomScene::ComputeContentBounds() {
 }
 
 void TPanZoomScene::UpdateScrollRanges() {
-  // Beyond their own size items leave room as if they had grown: what is under the mouse can stay there.
+  // Above a zoom of 1, leave room as if items grew with the zoom, so that what is under the mouse can stay there.
   const auto length = [&](float TPointF::*axis, float TRectF::*end, float zoom) {
     float most = 0;
     for (const auto& item : Items()) {
@@ -282,7 +283,7 @@ void TPanZoomScene::UpdateScrollRanges() {
   SetScrollMax(HorizontalAxis, 2 * MarginX + length(&TPointF::X, &TRectF::Right, ZoomX()));
   SetScrollMax(VerticalAxis, 2 * MarginY + length(&TPointF::Y, &TRectF::Bottom, ZoomY()));
   for (const TScrollAxis axis : {HorizontalAxis, VerticalAxis}) {
-    if (TNumBar* bar = ScrollBar(axis)) bar->SetSmoothingTime(0);  // zooming places the content exactly
+    if (TNumBar* bar = ScrollBar(axis)) bar->SetSmoothingTime(0);  // zooming must place the content exactly
   }
   if (dragMode_ != dmMoveItems || !dragItem_) return;
   const TRect& r = dragItem_->ControlRect();

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint32_t CurrentVersion = 1;
 
-/// Lengths are those at 96 pixels per inch.
+/// Lengths are in pixels at 96 per inch.
 #pragma pack(push, 1)
 struct StoredView {
   std::uint32_t Version = 0;
@@ -61,7 +61,8 @@ void TPanZoomScene::SetViewState(std::span<const std::byte> state) {
   ResetMinimap();
 }
 
-/// Again until the size stays: the host gives a new editor its size after it has shown it.
+/// Applies the view that was set last. This is repeated until the size of the scene no longer changes, because the host
+/// gives a new editor its size only after it has shown it.
 void TPanZoomScene::ShowWishedView() {
   if (!wishedView_ || !ViewActive() || UpdateLocked()) return;
   StoredView view;
@@ -78,7 +79,7 @@ void TPanZoomScene::ShowWishedView() {
     minimap_->Restore({left, top, left + scaled(view.MapWidth), top + scaled(view.MapHeight)}, size,
                       static_cast<TMinimapCorner>(view.MapCorner <= 4 ? view.MapCorner : 3), view.MapVisible != 0);
     history_.LoadState(view.History, metrics.Scale);
-    if (!IsFitAllOnTop()) RecordView();  // this window may show less, or more
+    if (!IsFitAllOnTop()) RecordView();  // this window may have another size
   } else {
     SetZoom(1, 1);
     BringContentIntoView();

@@ -52,7 +52,7 @@ void TPluginMenu::AddKind(TMenuItem& menu, bool generators) {
   names.SetSorted(true);
   for (const auto& [file, object] : found) {
     const String plugin = ExtractFileNameNoExt(file);
-    if (plugin == RemovedEntry || SameText(plugin, WrapperPluginName)) continue;  // that does nothing by itself
+    if (plugin == RemovedEntry || SameText(plugin, WrapperPluginName)) continue;  // the wrapper does nothing by itself
     const String name = layout == PluginMenuLayout::Flat ? plugin : WideChangeFileExt(file, {});
     names.AddObject(name, reinterpret_cast<void*>(files_.size()));
     files_.push_back(folder + file);

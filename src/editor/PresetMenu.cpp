@@ -36,7 +36,7 @@ void TPresetMenu::DoPopup(TObject* sender) {
     add(u"-Internal");
     const auto isFile = [](const String& name) { return name.starts_with(PresetFolderPrefix); };
     const auto own = static_cast<std::size_t>(std::ranges::find_if(programs, isFile) - programs.begin());
-    addPresets(std::span(programs).first(own), 0, {});  // "Pad/Bass" is a name
+    addPresets(std::span(programs).first(own), 0, {});  // without submenus: "Pad/Bass" is a name
     addPresets(std::span(programs).subspan(own), own, u"/");
   }
   if (!files.empty()) {
@@ -50,7 +50,7 @@ void TPresetMenu::DoPopup(TObject* sender) {
 }
 
 void TPresetMenu::MarkCurrent(TQuickMenuItem* item, const String& name) {
-  item->SetVisible(!name.empty());  // banks may have a hundred places that nobody has filled
+  item->SetVisible(!name.empty());  // banks can have a hundred empty programs
   item->SetChecked(item->Tag == Plugin()->GetCurrentPreset());
 }
 

@@ -84,7 +84,7 @@ void TWrapperSmpSheetFrame::WheelChanged(TObject* sender) {
   } else if (wheel == SmpEndWheel) {
     params.Length = wheel->GetNormalizedValue();
   } else {
-    return ShowValue(wheel);  // those for stretching count when they are released
+    return ShowValue(wheel);  // the wheels for stretching are applied on release
   }
   Change(params, true);
   ShowValue(wheel);
@@ -114,7 +114,8 @@ void TWrapperSmpSheetFrame::ReverbTypeChanged(TObject*) {
 
 // --- Stretching
 
-/// The list begins with the modes that work while the sample plays; they are stored as 0 and below.
+/// Convert between stretch modes and lines of the list. The list begins with the modes that work while the sample
+/// plays, which are stored as 0 and below.
 static int ModeOfLine(int value) { return value <= 2 ? -value : value - 2; }
 static int LineOfMode(int mode) { return mode <= 0 ? -mode : mode + 2; }
 
@@ -142,12 +143,12 @@ void TWrapperSmpSheetFrame::StretchTimeChosen(TObject* sender) {
                    : choice >= BarsFrom                         ? ofTicks((choice - BarsFrom) * sample->TicksPerBar)
                                                                 : ofTicks(choice * sample->PPQ);
   TSave_ChannelSampleParams params = sample->SaveToRecord();
-  params.StretchTime = time;  // may be more than the wheel reaches
+  params.StretchTime = time;  // may exceed the range of the wheel
   Change(params, false);
   UpdateFromSample();
 }
 
-// --- What is shown
+// --- Display
 
 void TWrapperSmpSheetFrame::UpdateFromSample() {
   const TChannelSample* const sample = Channel();
@@ -167,7 +168,7 @@ void TWrapperSmpSheetFrame::UpdateFromSample() {
   WAVScope->Invalidate();
 }
 
-/// What "Auto" means for this sample.
+/// Shows the mode that "Auto" stands for with this sample.
 void TWrapperSmpSheetFrame::UpdateAutoStretchLabel() {
   const TChannelSample& sample = *Channel();
   AutoStretchModeLabel->SetVisible(sample.SaveToRecord().StretchMode == smAuto);
@@ -200,7 +201,7 @@ String TWrapperSmpSheetFrame::ValueText(const TVectorWheel& wheel) const {
   return IntToText(std::lrint(wheel.Value() * 100.0 / wheel.Max())) + u"%";
 }
 
-/// Bars, steps and ticks, and the tempo that the sample then has.
+/// Returns the time as bars, steps and ticks, followed by the tempo that the sample would have.
 String TWrapperSmpSheetFrame::StretchTimeText(int value) const {
   const TChannelSample& sample = *Channel();
   const auto padded = [](int number, int below) {
@@ -270,7 +271,7 @@ void TWrapperSmpSheetFrame::WheelMenuOpens(TObject*) {
 
 void TWrapperSmpSheetFrame::ScopePressed(TObject*, TMouseButton, TShiftState, int x, int y) { SetDragStartPoint(x, y); }
 
-/// Takes the file along, or with Ctrl the sound that it was turned into.
+/// Drags the sample's file, or with Ctrl a new file with the processed sound.
 void TWrapperSmpSheetFrame::ScopeDragged(TObject*, TShiftState shift, int x, int y) {
   const TChannelSample* const sample = Channel();
   if (!sample || !IsCaptureDragThresholdExceeded(WAVScope, x, y, -1)) return;
@@ -297,7 +298,7 @@ void TWrapperSmpSheetFrame::PaintScope(TObject*) {
   PaintSample(*WAVScope->QuickCanvas().DIB, GetLocalRect(WAVScope), (WAVScope->ControlState & csPaintCopy) != 0);
 }
 
-/// `bare`: without a background.
+/// With `bare`, no background is painted.
 void TWrapperSmpSheetFrame::PaintSample(TDIB& image, const TRect& bounds, bool bare) {
   constexpr TPixel frame = 0xFF191F23;
   constexpr int titleAlpha = 80;
@@ -331,7 +332,7 @@ void TWrapperSmpSheetFrame::PaintSample(TDIB& image, const TRect& bounds, bool b
   image.SetClipRect(clip);
 }
 
-/// Channels and bits of the file, in the lower right corner.
+/// Paints the number of channels and bits of the file in the lower right corner.
 void TWrapperSmpSheetFrame::PaintFormat(TDIB& image, TRect at) {
   constexpr char16_t noChannels = 0xF065;
   constexpr int alpha = 272;

@@ -4,7 +4,7 @@
 #include "controls/DropSourceEx.h"
 #include "editor/SampleSheet.h"
 
-// What the page for a module's sample is made of. Lengths are those at 96 pixels per inch.
+// The controls of the page for a module's sample. Lengths are in pixels at 96 per inch.
 
 namespace meshlo {
 namespace {
@@ -12,7 +12,7 @@ namespace {
 constexpr TColor PageColor = 0x3B3731, PanelColor = 0x403C36, ButtonColor = 0x332F2A, ComboColor = 0x2F2B26;
 constexpr TColor TitleColor = 0xC3BFB9, TextColor = 0xCBC7C1, ComboText = 0xADA89F, FaintColor = 0x656056,
                  LabelColor = 0x938F89;
-constexpr TColor PanelOnPage = 0x3D3933;  // what PanelColor comes to there
+constexpr TColor PanelOnPage = 0x3D3933;  // PanelColor, half transparent on PageColor
 constexpr TColor ScopeColor = 0x2B2721, WaveColor = 0xCAC6BE;
 
 #define FIELD(name) \
@@ -31,7 +31,7 @@ void UseFont(Control& control, const char* name, TColor color) {
 template <class Control>
 void UseTinyFont(Control& control) {
   UseFont(control, "P_Tiny2", LabelColor);
-  control.QuickFont()->XSpacing = 0.8;  // long names have room, with letters that can be told apart
+  control.QuickFont()->XSpacing = 0.8;  // tighter, so that long names fit
 }
 
 bool SampleText(std::uint32_t context, int kind, double& value, String& text) {
@@ -227,7 +227,7 @@ void TWrapperSmpSheetFrame::AddStretching(FormReader& f) {
       for (int value = first; value < end; value += step) values.push_back(value);
       return values;
     };
-    // At semitones, at half and double speed, and at bars.
+    // The wheels pause at semitones, at half, normal and double length, and at whole bars.
     PitchShiftWheel->SetPauses(everyStep(-1100, PitchShiftWheel->Max(), 100));
     StretchMulWheel->SetPauses({-10000, 0, 10000});
     StretchTimeWheel->SetPauses(everyStep(768, StretchTimeWheel->Max(), 768));
@@ -321,7 +321,7 @@ void TWrapperSmpSheetFrame::AddEffects(FormReader& f) {
   });
 }
 
-/// Lies over the other effects while it shows.
+/// While this panel is visible, it covers the other effects.
 void TWrapperSmpSheetFrame::AddLegacyEffects(FormReader& f) {
   FXLegacyPanel = &f.Add<TVectorPanel>(u"FXLegacyPanel", [&](TVectorPanel& panel) {
     panel.SetBounds(1, 22, 265, 132);

@@ -12,7 +12,7 @@ MESHLO_DEFINE_CLASS(TScene)
 
 namespace {
 
-/// The menu of all scenes. Whatever it opens over fills it.
+/// The context menu of all scenes. It is filled by the scene or item on which it opens.
 class SharedMenu {
  public:
   SharedMenu() : Menu(New<TQuickPopupMenu>(nullptr)) { Menu->OnPopup = On<&SharedMenu::Fill>(this); }
@@ -21,7 +21,7 @@ class SharedMenu {
   TPoint Point;
   int Users = 0;
 
-  /// Its entries call the scene.
+  /// Clears the menu if the scene has filled it, because its items call that scene.
   void Forget(const TScene& scene) {
     if (filledBy_ != &scene) return;
     Menu->Items()->Clear();
@@ -121,7 +121,7 @@ std::unique_ptr<TSceneItem> TScene::RemoveItem(TSceneItem& item) {
   if (place == items_.end()) return nullptr;
   std::erase(selection_, &item);
   if (hover_.Object == &item) hover_ = {};
-  if (dragItem_ == &item) dragItem_ = nullptr;  // the drag goes on without it: it holds the pointer
+  if (dragItem_ == &item) dragItem_ = nullptr;  // the drag goes on without the item: it holds the pointer
   auto removed = std::move(*place);
   items_.erase(place);
   HintAtHover();
@@ -196,7 +196,7 @@ void TScene::AlignSelection(TAlignment alignment, const TSceneItem& reference) {
   const float side = alignment == TAlignment::Top || alignment == TAlignment::Left       ? -0.5f
                      : alignment == TAlignment::Bottom || alignment == TAlignment::Right ? 0.5f
                                                                                          : 0;
-  const auto edge = [&](const TSceneItem& item) {  // from the item's centre
+  const auto edge = [&](const TSceneItem& item) {  // distance from the centre of the item
     const TPointF size = const_cast<TSceneItem&>(item).GetSize();
     return side * (vertical ? size.Y : size.X);
   };
@@ -272,7 +272,7 @@ void TScene::UpdateScrollers() {
 void TScene::ScrollerChanged(TObject* sender) {
   Super::ScrollerChanged(sender);
   UpdateScrollOffset();
-  UpdateAllItems(true);  // the panel has moved the controls
+  UpdateAllItems(true);  // the panel has already moved the controls
 }
 
 void TScene::UpdateHint() {

@@ -10,7 +10,7 @@
 namespace meshlo {
 namespace {
 
-constexpr int SelectionMargin = 8, FrameOutset = 5;  // design pixels around a selected item
+constexpr int SelectionMargin = 8, FrameOutset = 5;  // around a selected item, in pixels at 96 per inch
 constexpr TPixel SelectionColor = 0xFFFFB870;
 
 }  // namespace
@@ -82,7 +82,7 @@ void TSceneItem::UpdateScreenPositions(bool keepControl) {
   left = std::max(left, scroll.X);
   top = std::max(top, scroll.Y);
   controlRect_ = {left, top, left + RoundToInt(size.X), top + RoundToInt(size.Y)};
-  extent_.Left = centre.X - static_cast<float>(at.X - left);  // the same at every zoom
+  extent_.Left = centre.X - static_cast<float>(at.X - left);  // does not depend on the zoom
   extent_.Top = centre.Y - static_cast<float>(at.Y - top);
   extent_.Right = extent_.Left + size.X;
   extent_.Bottom = extent_.Top + size.Y;
@@ -102,7 +102,7 @@ void TSceneItem::LayoutCaption(int& left, int& top, TPointF& size) {
   captionRect_.Top = itemRect_.Bottom + RoundToInt(height * 0.5) - metrics.ScaleFloor(8);
   captionRect_.Right = captionRect_.Left + width + metrics.ScaleFloor(6);
   captionRect_.Bottom = captionRect_.Top + height + metrics.ScaleFloor(1);
-  // Nobody can scroll to what lies before the layout's origin.
+  // The user cannot scroll to anything before the origin of the layout.
   captionRect_ = captionRect_.Moved(std::max(scene_.ScrollOffset().X - captionRect_.Left, 0), 0);
   left = std::min(left, captionRect_.Left);
   size.X = std::max(size.X, static_cast<float>(captionRect_.Right - left));
@@ -117,7 +117,7 @@ void TSceneItem::Paint(TDIB& image) {
       TRect rect = place.Moved(dx, dy);
       image.DrawTextRect(*scene_.QuickFont(), caption, rect, TextNoAccelerator, color, alpha);
     };
-    // Dark edges keep it legible on whatever the scene shows there.
+    // Dark edges keep the text legible on any background.
     const int edge = scene_.DispMetrics().ScaleFloor(1);
     for (const TPoint at : {TPoint{-edge, 0}, TPoint{edge, 0}, TPoint{0, -edge}, TPoint{0, edge}})
       draw(at.X, at.Y, 0xFF000000, 112);

@@ -30,7 +30,7 @@ void TScene::SetHover(const TSceneHit& hit) {
   HintAtHover();
 }
 
-/// The boxes lie above the scene, so that their hint counts there.
+/// Sets the hint for the object under the mouse. The boxes cover the scene, so they need it, too.
 void TScene::HintAtHover() {
   SetHint(GetPartHint(hover_));
   for (const auto& item : items_) item->PaintBox()->SetHint(Hint());
@@ -115,7 +115,7 @@ void TScene::MoveDraggedItems(float dx, float dy) {
   const TPaintListLock lock(this);
   const TPointF before = dragItem_->Position();
   dragItem_->MoveTo(before.X + dx / zoomX_, before.Y + dy / zoomY_);
-  // Its limits decide, so that the selection stays together.
+  // The item may have reached a limit. The others move as far as it did, so that the selection keeps its shape.
   const TPointF after = dragItem_->Position();
   if (after == before) return;
   movedBy_ = {movedBy_.X + after.X - before.X, movedBy_.Y + after.Y - before.Y};
@@ -127,7 +127,7 @@ void TScene::MoveDraggedItems(float dx, float dy) {
 
 void TScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   if (button == mbLeft) {
-    constexpr std::uint32_t afterDrag = 20;  // milliseconds in which a click is the end of the drag
+    constexpr std::uint32_t afterDrag = 20;  // milliseconds; a click within this time belongs to the drag
     if (dragMode_ != dmNone && dragMode_ != dmClicked) {
       const bool selected = dragMode_ == dmRubberBand;
       DragToRelease(shift, {x, y});
@@ -145,7 +145,8 @@ void TScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   Super::MouseUp(button, shift, x, y);
 }
 
-/// A quick hand has moved on since. Farther away is no release: the pointer was put elsewhere.
+/// Moves the drag to the point of the release, because the pointer may have moved on since. If the pointer is far away
+/// now, it was not moved by hand, and the last reported point counts.
 void TScene::DragToRelease(TShiftState shift, TPoint release) {
   if (release == CancelledPress) return;
   constexpr int farthest = 200;

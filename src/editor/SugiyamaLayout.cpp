@@ -85,7 +85,7 @@ struct TSugiyamaLayout::TCycleSearch {
     Layout.ReverseEdge(BestToReverse(component));
   }
 
-  /// The one whose reversal takes most from the cycle.
+  /// Returns the edge whose reversal is most likely to break the cycle.
   int BestToReverse(const std::vector<int>& component) {
     int best = -1, bestScore = std::numeric_limits<int>::min();
     for (const int node : component) {
@@ -118,7 +118,7 @@ void TSugiyamaLayout::ReverseEdge(int edge) {
 }
 
 void TSugiyamaLayout::SortTopologically() {
-  std::vector<std::size_t> waitingFor;  // edges
+  std::vector<std::size_t> waitingFor;  // number of edges from nodes that are not sorted yet
   std::vector<int> ready;
   for (std::size_t i = 0; i < nodes_.size(); ++i) {
     waitingFor.push_back(nodes_[i].InEdges.size());
@@ -144,7 +144,7 @@ void TSugiyamaLayout::AssignLayers() {
   }
 }
 
-/// Gives long edges a node in each layer that they pass, so that all edges join neighbours.
+/// Gives long edges a dummy node in each layer that they pass, so that every edge connects neighbouring layers.
 void TSugiyamaLayout::InsertDummyNodes() {
   const std::size_t count = order_.size();
   for (std::size_t i = 0; i < count; ++i) {
@@ -175,7 +175,8 @@ void TSugiyamaLayout::FillLayers() {
     if (layer >= layers_.size()) layers_.resize(layer + 1);
     layers_[layer].push_back(node);
   }
-  // The longest edges come first: a chain that one node feeds as a whole then goes down, or up, in one line.
+  // Begin with the longest edges. If edges lead from one node to every node of a chain, the chain then descends in one
+  // line, or ascends.
   for (TLayer& layer : layers_) std::ranges::reverse(layer);
   for (const int node : order_) {
     if (!At(node).Isolated()) continue;
@@ -210,7 +211,7 @@ void TSugiyamaLayout::OrderLayers() {
   layers_ = std::move(best);
 }
 
-/// By the mean place of the neighbours on one side.
+/// Sorts the nodes of a layer by the mean position of their neighbours on one side.
 void TSugiyamaLayout::SortLayer(TLayer& layer, bool byInEdges) {
   for (const int index : layer) {
     TLayoutNode& node = At(index);
@@ -225,13 +226,13 @@ void TSugiyamaLayout::SortLayer(TLayer& layer, bool byInEdges) {
 
 long TSugiyamaLayout::CountCrossings() {
   long crossings = 0;
-  std::vector<long> ends;  // a binary indexed tree: how many edges so far end at each place
+  std::vector<long> ends;  // a binary indexed tree: the number of edges so far that end at each position
   for (std::size_t i = 0; i + 1 < layers_.size(); ++i) {
     ends.assign(layers_[i + 1].size() + 1, 0);
     long edges = 0;
     for (const int node : layers_[i]) {
       for (const int edge : At(node).OutEdges) {
-        long before = 0;  // end at the same place or above it
+        long before = 0;  // edges that end at the same position or above
         const int end = At(EdgeAt(edge).To).Position;
         for (int k = end + 1; k > 0; k -= k & -k) before += ends[static_cast<std::size_t>(k)];
         crossings += edges - before;
@@ -260,7 +261,8 @@ void TSugiyamaLayout::AssignColumns() {
 
 namespace {
 
-/// How far the curve of an edge has gone up or down, from 0 to 1, at a part of its way to the right. Exact to 0.2 %.
+/// Returns how far the curve of an edge has risen or fallen, from 0 to 1, after a part of its way to the right. Exact
+/// to 0.2 %.
 double RiseAt(double way) {
   const double t = way * (0.8 + way * (0.6 - 0.4 * way));
   return t * t * (3 - 2 * t);
@@ -268,8 +270,8 @@ double RiseAt(double way) {
 
 }  // namespace
 
-/// Finds the heights at which the edges of each node end. Nodes are drawn towards their neighbours and pushed off each
-/// other and off the edges that pass them, in turn, until nothing touches.
+/// Finds the heights at which the edges of each node end. In turns, nodes are pulled towards their neighbours, and
+/// pushed away from each other and from the edges that pass them, until nothing touches.
 class TSugiyamaLayout::TLevels {
  public:
   explicit TLevels(TSugiyamaLayout& layout) : layout_(layout), levels_(layout.nodes_.size()) {
@@ -291,11 +293,11 @@ class TSugiyamaLayout::TLevels {
   double& Of(int node) { return levels_[static_cast<std::size_t>(node)]; }
 
  private:
-  /// Two nodes of a layer, or a node and an edge that passes it.
+  /// Two adjacent nodes of a layer, or a node and an edge that passes it.
   struct TPair {
-    int Node, Start, End;                  // of the edge; both are the node above where there is none
-    double RoomBelow, RoomAbove = 0;       // what the node needs there, above only beside an edge
-    double RiseBefore = 0, RiseAfter = 0;  // of the edge, at both sides of the node
+    int Node, Start, End;                  // the ends of the edge; for two nodes, both are the upper one
+    double RoomBelow, RoomAbove = 0;       // least distance below and above the edge, or below the upper node
+    double RiseBefore = 0, RiseAfter = 0;  // RiseAt of the edge at both sides of the node
     bool IsEdge() const { return Start != End; }
   };
 
@@ -321,7 +323,7 @@ class TSugiyamaLayout::TLevels {
     }
   }
 
-  /// Towards the mean of the neighbours, by a part of the way.
+  /// Moves each node towards the mean of its neighbours, by a part of the distance.
   void Pull(double part) {
     for (const TLayer& layer : layout_.layers_) {
       for (const int index : layer) {
@@ -341,8 +343,8 @@ class TSugiyamaLayout::TLevels {
     }
   }
 
-  /// All that are too close, by what is missing. An edge moves with its ends, and nodes leave it on the nearer side.
-  /// Returns the most that was missing.
+  /// Pushes apart everything that is too close. An edge moves with its ends, and a node leaves the edge on the nearer
+  /// side. Returns the largest distance that was missing.
   double Push() {
     double most = 0;
     for (const TPair& pair : pairs_) {
@@ -373,7 +375,7 @@ void TSugiyamaLayout::AssignRows() {
   levels.Solve();
   int top = std::numeric_limits<int>::max();
   for (const TLayer& layer : layers_) {
-    std::optional<int> free;  // below the nodes so far, which may still be a little too close
+    std::optional<int> free;  // below the previous nodes, to which this one may still be slightly too close
     for (const int index : layer) {
       TLayoutNode& node = At(index);
       if (node.IsDummy()) continue;

@@ -29,7 +29,7 @@ constexpr TGlyph Glyphs[] = {{TSynthResModule::PluginPicture, 0xF501},
                              {TSynthResModule::HostInPicture, 0xF421},
                              {TSynthResModule::HostOutPicture, 0xF422}};
 
-/// A dark edge, so that light pictures stand out from a light background.
+/// Adds a dark edge, so that light images stand out from a light background.
 void AddOutline(TDIBmp& picture) { picture.AddShadow(-DefaultDispMetrics->ScaleFloor(2), 16, 0, 0); }
 
 Owned<TDIBmp> DrawGlyph(char16_t code) {
@@ -47,7 +47,7 @@ Owned<TDIBmp> DrawGlyph(char16_t code) {
   return picture;
 }
 
-/// Lists pictures by the names, in lower case, of the plug-ins that they are for. The first one counts.
+/// Collects image files by the lower-case names of the plug-ins that they are for. The first file for a name is used.
 class TThumbnailSearchCallback final : public TSearchDirBaseCallback {
  public:
   std::map<String, String> Paths;
@@ -100,8 +100,8 @@ TDIBmp* TSynthResModule::GetGlyph(StringView name) {
   return picture.get();
 }
 
-/// A project asks for hundreds at once, and pictures may come at any time: the list lasts for one turn of the main
-/// thread.
+/// A project requests hundreds of images at once, and new files can appear at any time, so the list is kept for one
+/// turn of the main thread.
 String TSynthResModule::FindThumbnail(StringView name, const TPathManagerWrapper& paths) {
   if (!thumbnails_) {
     thumbnails_ = ListThumbnails(paths);
@@ -114,7 +114,7 @@ String TSynthResModule::FindThumbnail(StringView name, const TPathManagerWrapper
 TDIBmp* TSynthResModule::GetFile(const String& path) {
   const auto [place, isNew] = pictures_.try_emplace({path, DefaultDispMetrics->GraphicsPPI});
   Owned<TDIBmp>& picture = place->second;
-  if (isNew) {  // a damaged file says so once
+  if (isNew) {  // a damaged file is tried only once
     Owned<TDIBmp> loaded(New<TDIBmp>());
     try {
       loaded->LoadFromFile(path);

@@ -40,7 +40,7 @@ void TWindowEditor::PlaceHostNodes() {
   SpreadModules();
 }
 
-/// Those that came before anybody saw the graph: in lines between the nodes of the host.
+/// Arranges the modules that were added before the graph was first shown, in rows between the nodes of the host.
 void TWindowEditor::SpreadModules() {
   constexpr float lineHeight = 90;
   const auto& modules = owner_.GetMap().Modules;
@@ -53,7 +53,7 @@ void TWindowEditor::SpreadModules() {
   const TScenePoint from = GetPosition(fromNode), to = GetPosition(toNode);
   const auto lineLength = static_cast<std::size_t>(std::max((to.X - from.X) / columnWidth - 1, 1.0f));
   const std::size_t columns = std::min(lineLength, modules.size());
-  // Projects keep whole numbers for the nodes of the host.
+  // Projects store whole numbers for the nodes of the host.
   const auto place = [&](TModularModule& module, std::size_t column, float y) {
     const float x = from.X + (to.X - from.X) * static_cast<float>(column) / static_cast<float>(columns + 1);
     SetPosition(module, {std::floor(x), std::floor(y)});
@@ -92,14 +92,15 @@ void TWindowEditor::SetPendingEditors(std::span<TModularPlugin* const> modules) 
   for (const TModularPlugin* module : modules) pendingEditors_.push_back(module->ID);
 }
 
-/// Not at once: the host may show the graph's own window when the project is loaded, and some window managers keep
-/// windows behind one that comes later.
+/// Opens the editors a little later. The host may show the window of the graph only when the project has been loaded,
+/// and some window managers keep existing windows behind a new one.
 void TWindowEditor::OpenPendingEditors() {
   openingEditors_ = std::exchange(pendingEditors_, {});
   MainQueue::Queue([this] { OpenNextEditor(); }, this);
 }
 
-/// One at a time: large editors take seconds, and what is there already is painted meanwhile.
+/// Opens one editor at a time. Large editors take seconds, and the windows that are already open are painted in
+/// between.
 void TWindowEditor::OpenNextEditor() {
   if (openingEditors_.empty()) return;
   const std::uint64_t id = openingEditors_.front();

@@ -10,13 +10,13 @@
 namespace meshlo {
 namespace {
 
-/// With red in the lowest byte, as the vector renderer takes it.
+/// Returns the colour with red in the lowest byte, as the vector renderer expects it.
 TColor32 WireColor(TPixel color, double opacity) {
   const auto alpha = static_cast<TColor32>(std::lround((color >> 24) * opacity));
   return (SwapRedBlueOpaque(color) & 0xFFFFFF) | alpha << 24;
 }
 
-/// Two of them share one size, the one ahead shrinks while the one behind grows.
+/// Draws two arrows. The front one shrinks while the rear one grows.
 void DrawArrows(VectorRenderer& engine, TPointD middle, TPointD direction, double size, double phase) {
   constexpr double cos120 = -0.5, sin120 = std::numbers::sqrt3 / 2;
   for (int i = 0; i < 2; ++i) {
@@ -49,9 +49,9 @@ void DrawWire(TDIB& image, const TDispMetrics& metrics, TPoint input, TPoint out
   engine->SetLineColor(WireColor(look.Color, 1));
   engine->SetLineWidth(metrics.ScaleFloat(look.Width));
 
-  // Both ends leave sideways, or up and down where the wire runs backwards.
+  // The curve is horizontal at both ends, or vertical if the wire runs backwards.
   constexpr double bend = 0.4;
-  TPointD direction{a.X - b.X, a.Y - b.Y};  // of the curve in its middle
+  TPointD direction{a.X - b.X, a.Y - b.Y};  // of the curve at its middle
   if (a.X > b.X) {
     const double d = (b.X - a.X) * bend;
     engine->DrawCurve(a.X, a.Y, a.X + d, a.Y, b.X - d, b.Y, b.X, b.Y);

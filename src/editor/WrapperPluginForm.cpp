@@ -16,7 +16,7 @@ MESHLO_DEFINE_CLASS(TWrapperPluginForm)
 
 namespace {
 
-constexpr char16_t FainterText = 0xE5A0, NormalText = 0xE5FF;  // marks in captions
+constexpr char16_t FainterText = 0xE5A0, NormalText = 0xE5FF;  // control characters in captions
 constexpr int HelpTopic = 1000;
 constexpr int VK_HELP = 47;
 
@@ -64,7 +64,7 @@ void TWrapperPluginForm::SetModuleCaption(StringView value) {
   UpdateCaptionText();
 }
 
-/// The title bar tells less important parts by their colour; the window's own title is plain.
+/// The title bar shows less important parts in a fainter colour. The window's own title is plain text.
 void TWrapperPluginForm::UpdateCaptionText() {
   const auto faint = [](StringView text) { return FainterText + String(text) + NormalText; };
   const StringView owner = u" (Meshlo)";
@@ -165,7 +165,7 @@ void TWrapperPluginForm::ForwardKey(bool down, std::uint16_t& key, TShiftState s
   if (callback_ && callback_->KeyDown(down, key, shift, LastKey.NativeCode)) key = 0;
 }
 
-/// Plug-ins whose editor is made of this framework's controls get the keys before the window.
+/// Plug-ins whose editor is made of this framework's controls receive the keys before the window.
 void TWrapperPluginForm::WndProc(TMessage& message) {
   const std::uint32_t id = message.Msg >= CN_BASE ? message.Msg - CN_BASE : message.Msg;
   const bool isKey = id >= WM_KEYDOWN && id <= WM_KEYLAST;

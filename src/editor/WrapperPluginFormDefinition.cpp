@@ -3,7 +3,7 @@
 #include "toolkit/forms/NewCaption.h"
 #include "window/DropFiles.h"
 
-// What the window of a hosted plug-in is made of. Lengths are those at 96 pixels per inch.
+// The controls of a hosted plug-in's window. Lengths are in pixels at 96 per inch.
 
 namespace meshlo {
 namespace {

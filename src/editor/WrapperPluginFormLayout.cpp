@@ -10,7 +10,7 @@
 #include "toolkit/forms/NewCaption.h"
 #include "window/Screen.h"
 
-// How the window and the editor in it take each other's size, and what of the title bar has room.
+// How the window and the editor in it adapt to each other's size, and which buttons fit into the title bar.
 
 namespace meshlo {
 namespace {
@@ -26,7 +26,7 @@ void TWrapperPluginForm::UpdateEditorOpen() {
   const bool wanted = shown_ && !Captionized();
   if (!editor_ || std::exchange(editorWanted_, wanted) == wanted) return;
   {
-    const During busy(fitting_, true);  // it reports sizes on the way
+    const During busy(fitting_, true);  // the editor reports sizes while it opens
     if (wanted) {
       const AtExit done([cursor = Screen->Cursor()] { Screen->SetCursor(cursor); });
       Screen->SetCursor(crHourGlass);  // large editors take seconds
@@ -45,7 +45,7 @@ void TWrapperPluginForm::ShowProblem() {
     const During busy(fitting_, true);
     editor_->Close();
   }
-  EditorArea->SetVisible(false);  // nobody asks the plug-in to take its window away
+  EditorArea->SetVisible(false);  // the plug-in is not asked to remove its own window
   if (editorWanted_) ShowWhyNoEditor();
 }
 
@@ -86,7 +86,7 @@ TPoint TWrapperPluginForm::SpaceAroundEditor() {
   return {margins.Left() + margins.Right(), page.Top() - GetInnerRect().Top + margins.Bottom()};
 }
 
-/// Down to the frame, which what lies below the caption must not cover.
+/// Returns the height of a window that is rolled up. The frame must not be covered by what is below the caption.
 int TWrapperPluginForm::RolledUpHeight() {
   const int below = TopPanel->GetVisible() ? TopPanel->Top() : PluginSheet->Top();
   return below - FrameMargins().Bottom - GetInnerRect().Top;
@@ -115,7 +115,7 @@ void TWrapperPluginForm::FitToEditor() {
     const int width = hasEditor ? editor_->Width : limits_.MinWidth;
     const int height = hasEditor ? editor_->Height : limits_.MinHeight;
     const bool fillsScreen = !Maximized() && FitIntoScreen({width + around.X, height + around.Y});
-    // Whoever put it partly outside gets it back only along the side that grew.
+    // If the user has moved the window partly off the screen, it comes back only along the side that grew.
     const TRect inside = Screen->FitIntoWorkArea(BoundsRect());
     SetBounds(Width() > before.X ? inside.Left : Left(), Height() > before.Y ? inside.Top : Top(), Width(), Height());
     if (!IsSampleShown()) PlaceEditor(width, height);
@@ -125,13 +125,13 @@ void TWrapperPluginForm::FitToEditor() {
   LayOutCaptionButtons();
 }
 
-/// The window takes a size as far as the screen allows. One that has no room in either direction was maximised when it
-/// was saved, or comes from a larger screen: true, it is maximised now.
+/// Resizes the window as far as the screen allows. If the size fits in neither direction, the window was maximised when
+/// it was saved, or comes from a larger screen. It is maximised then, and the function returns true.
 bool TWrapperPluginForm::FitIntoScreen(TPoint size) {
   const TRect area = GetMonitor()->WorkAreaRect(), &frame = FrameMargins();
   TPoint most{area.Width() - frame.Left - frame.Right, area.Height() - frame.Top - frame.Bottom};
   const bool fillsScreen = CanBeMaximized() && size.X > most.X && size.Y > most.Y;
-  if (fillsScreen) most = {most.X * 3 / 4, most.Y * 3 / 4};  // to go back to
+  if (fillsScreen) most = {most.X * 3 / 4, most.Y * 3 / 4};  // the size after the user restores the window
   SetInnerBoundsState(MaxInt, MaxInt, ClampInnerWidth(std::min(size.X, most.X)),
                       ClampInnerHeight(std::min(size.Y, most.Y)));
   if (fillsScreen) {
@@ -141,17 +141,17 @@ bool TWrapperPluginForm::FitIntoScreen(TPoint size) {
   return fillsScreen;
 }
 
-/// In the middle, where the window is wider.
+/// Places the editor, in the middle if the window is wider.
 void TWrapperPluginForm::PlaceEditor(int width, int height) {
   EditorArea->SetBounds(std::max((PluginSheet->Width() - width) / 2, 0), 0, width, height);
 }
 
-/// There is other room.
+/// Called when the page has another size.
 void TWrapperPluginForm::FitEditor(TObject*) {
   if (!fitting_ && !Captionized() && IsEditorShown() && callback_ && !IsSampleShown()) FillPage();
 }
 
-/// The editor takes the largest size that it can have in there.
+/// Gives the editor the largest size that fits into the page.
 void TWrapperPluginForm::FillPage() {
   const auto fit = [](int size, int least, int most, int step) {
     return std::clamp(size - (size - least) % step, least, most);
@@ -171,7 +171,8 @@ void TWrapperPluginForm::Resize() {
 
 // --- The title bar
 
-/// From the right. What has no room goes from the left on; the last button stays.
+/// Places the buttons from the right. If there is not enough room, the leftmost buttons are hidden first. The close
+/// button always stays.
 void TWrapperPluginForm::LayOutCaptionButtons() {
   if (!callback_) return;
   const TDispMetrics& metrics = DispMetrics();
@@ -214,7 +215,7 @@ void TWrapperPluginForm::LayOutCaptionButtons() {
   NewCaption->Invalidate();
 }
 
-/// A plate behind the presets.
+/// Paints a plate behind the preset buttons.
 void TWrapperPluginForm::PaintCaption(TObject*) {
   if (!PresetSelect->Visible()) return;
   const auto unit = [this](float length) { return DispMetrics().ScaleFloor(length); };
@@ -235,7 +236,7 @@ void TWrapperPluginForm::CaptionPressed(TObject*, TMouseButton button, TShiftSta
   }
 }
 
-/// A window that can be maximised does that.
+/// Rolls the window up or down. If it can be maximised, a double click does that instead.
 void TWrapperPluginForm::CaptionDoubleClicked(TObject*) {
   if (!CanBeMaximized()) SetCaptionized(!Captionized());
 }

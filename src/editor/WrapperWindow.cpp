@@ -10,13 +10,13 @@
 namespace meshlo {
 namespace {
 
-/// What a module knows of its window, over the form that is the window.
+/// Lets a module control its window, which is a TWrapperPluginForm.
 class TWrapperWindow final : public TPluginWindow {
  public:
   ~TWrapperWindow() override {
     form_->Hide();
     form_->Detach();
-    form_->Release();  // the module may go while a handler of the form runs
+    form_->Release();  // a handler of the form may be running when the module is deleted
   }
 
   void Attach(TBaseAudioPluginEditor& editor, TPluginFormCallbackIntf& callback) override {
@@ -41,7 +41,7 @@ class TWrapperWindow final : public TPluginWindow {
     const TRect bounds = form_->NormalBounds();
     return {bounds.Left, bounds.Top};
   }
-  /// The screen may be another one than that where it was before.
+  /// Moves the bounds onto a screen. The screen on which the window was before may no longer exist.
   void SetBounds(const Bounds& b) override {
     form_->SetBoundsRect(Screen->FitIntoWorkArea({b.Left, b.Top, b.Right, b.Bottom}));
   }
@@ -55,7 +55,7 @@ class TWrapperWindow final : public TPluginWindow {
   int GetActiveSheet() const override { return form_->GetActiveSheet(); }
   void SetActiveSheet(int sheet) override { form_->SetActiveSheet(sheet); }
 
-  /// The plug-in is in the middle of handling the key, and its editor may go with it: not now.
+  /// Handles the key later, because the plug-in is still handling it, and the key may close the plug-in's editor.
   bool ForwardKey(bool down, int key, TShiftState, std::int64_t) override {
     if (!down || !form_->UsesKey(key)) return false;
     MainQueue::Queue([form = form_, key] { form->UseKey(key); }, form_);
@@ -63,11 +63,11 @@ class TWrapperWindow final : public TPluginWindow {
   }
 
  private:
-  TWrapperPluginForm* const form_ = New<TWrapperPluginForm>(nullptr);  // frees itself after Release
+  TWrapperPluginForm* const form_ = New<TWrapperPluginForm>(nullptr);  // deletes itself after Release
 };
 
-/// On the side of the window that the view is in where the screen has room, else over its middle. No window hides
-/// another one completely.
+/// Places the window beside the one that contains the view, on a side where the screen has room, otherwise over its
+/// middle. A window that would hide another plug-in window completely is shifted.
 void TWrapperWindow::PlaceNextTo(TViewHandle anchor) {
   constexpr int gap = 8;
   const BridgeHandle window = Cocoa.QNViewGetWindow(reinterpret_cast<BridgeHandle>(anchor));

@@ -24,7 +24,7 @@ void TZoomStack::SwapTop() {
 
 namespace {
 
-/// Count, top entry, entries, and four bytes to spare.
+/// The number of entries, the index of the top one, the entries, and four unused bytes.
 struct StoredStack {
   std::uint32_t Count = TZoomStack::Size;
   std::int32_t Top = -1;
