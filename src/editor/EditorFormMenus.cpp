@@ -159,7 +159,7 @@ void TSynthEditorForm::Run(TEditorCommand command) {
   if (const TViewOptions option = ViewOptionOf(command)) {
     const TViewOptions options = Scene->ViewOptions();
     Scene->SetViewOptions(on ? options | option : options & ~option, true);
-    if (on && (option & (voLatency | voPerformance))) Scene->KeepItemsApart();
+    if (on && (option & (voLatency | voPerformance))) Scene->SeparateItems();
     return;
   }
   if (command >= FirstMinimapCommand) return Scene->Minimap()->Command(MinimapCommandOf(command));

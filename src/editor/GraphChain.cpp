@@ -28,10 +28,10 @@ float RoomForHostNotes(const TModularModule& module) {
   const auto fromHost = [](const TModularConnection* wire) {
     return wire->Output->Module->ID == TModularMap::FromNodeID;
   };
-  const bool hears = std::ranges::any_of(module.ActiveInputs, [&](const TModularInput* port) {
+  const bool getsNotes = std::ranges::any_of(module.ActiveInputs, [&](const TModularInput* port) {
     return port->IOType == PortType::Event && std::ranges::any_of(port->Connections, fromHost);
   });
-  return hears ? room : 0;
+  return getsNotes ? room : 0;
 }
 
 }  // namespace meshlo

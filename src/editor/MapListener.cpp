@@ -26,7 +26,7 @@ void TMapListener::ModuleRemoving(TModularModule* module) {
 }
 
 void TMapListener::Connected(TModularConnection*) { scene_.Invalidate(); }
-void TMapListener::Disconnecting(TModularConnection* connection) { scene_.ConnectionGone(connection); }
+void TMapListener::Disconnecting(TModularConnection* connection) { scene_.ForgetConnection(connection); }
 
 /// Called when the user asks for a new name in the window of the module's editor.
 void TMapListener::ModuleEditorChanged(TModularModule* module) {

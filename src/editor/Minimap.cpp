@@ -169,7 +169,7 @@ void TMinimap::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
   if (button == mbLeft) {
     handle_ = HandleAt({x, y});
     drag_ = DragAt({x, y});
-    held_ = {};
+    pendingMove_ = {};
     viewStart_ = {scene_->HPos(), scene_->VPos()};
     moved_ = false;
     dragStart_ = DraggedPoint();
@@ -190,13 +190,13 @@ void TMinimap::MouseMove(TShiftState shift, int x, int y) {
   if (dx == 0 && dy == 0) return;
   moved_ = true;
   // When the pointer turns back from an edge, it first has to return to where the edge stopped the minimap.
-  held_ = {held_.X + dx, held_.Y + dy};
+  pendingMove_ = {pendingMove_.X + dx, pendingMove_.Y + dy};
   if (drag_ == TDrag::View) return DragView();
   corner_ = TMinimapCorner::Free;
   if (drag_ == TDrag::Resize) return DragSize(dx, dy);
   const TPoint before{Left(), Top()};
-  Place(before.X + held_.X, before.Y + held_.Y);
-  held_ = {held_.X - (Left() - before.X), held_.Y - (Top() - before.Y)};
+  Place(before.X + pendingMove_.X, before.Y + pendingMove_.Y);
+  pendingMove_ = {pendingMove_.X - (Left() - before.X), pendingMove_.Y - (Top() - before.Y)};
 }
 
 void TMinimap::DragSize(int dx, int dy) {
@@ -215,8 +215,8 @@ void TMinimap::DragSize(int dx, int dy) {
 /// Scrolls the scene so that the frame of the view stays under the pointer.
 void TMinimap::DragView() {
   const TPointF scale = Scale();
-  scene_->ScrollToXY(viewStart_.X + RoundToInt(static_cast<float>(held_.X) * scene_->ZoomX() / scale.X),
-                     viewStart_.Y + RoundToInt(static_cast<float>(held_.Y) * scene_->ZoomY() / scale.Y));
+  scene_->ScrollToXY(viewStart_.X + RoundToInt(static_cast<float>(pendingMove_.X) * scene_->ZoomX() / scale.X),
+                     viewStart_.Y + RoundToInt(static_cast<float>(pendingMove_.Y) * scene_->ZoomY() / scale.Y));
 }
 
 TPoint TMinimap::DraggedPoint() const {

@@ -85,7 +85,7 @@ class TMinimap : public TVectorPanel {
   TMinimapCorner handle_ = TMinimapCorner::Free;  // the corner that the user drags
   // Pointer movement that is not applied yet because an edge stops the minimap. For the view, all movement since the
   // press.
-  TPoint held_;
+  TPoint pendingMove_;
   TPoint viewStart_;  // scroll position at the press
   TPoint dragStart_;  // DraggedPoint at the press
   bool moved_ = false;

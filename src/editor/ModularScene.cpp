@@ -87,8 +87,8 @@ TPortScreenPos* TModularScene::FindPort(const TModularIO* port) const {
 void TModularScene::AddBox(TModularModule& module) {
   if (FindBox(&module)) return;
   AddItem(std::make_unique<TModuleVisualObject>(*this, module));
-  if (Items().size() == HostNodes + 1) HintAtHover();  // the hint for an empty graph no longer applies
-  if (!UpdateLocked()) PlaceModule(module);            // otherwise the module is placed later
+  if (Items().size() == HostNodes + 1) UpdateHoverHint();  // the hint for an empty graph no longer applies
+  if (!UpdateLocked()) PlaceModule(module);                // otherwise the module is placed later
 }
 
 TScenePoint TModularScene::PlaceAt(TPoint clientPoint) const {
@@ -159,14 +159,14 @@ void TModularScene::PlaceHostNodes() {
 }
 
 void TModularScene::PortsChanged() {
-  const auto isGone = [this](const TModularIO* port) { return port && !FindPort(port); };
-  if (isGone(activeIO_)) activeIO_ = nullptr;
-  if (isGone(wireDrag_.Pressed) || isGone(wireDrag_.From)) wireDrag_ = {};
-  if (Hover().Part == PortPart && isGone(static_cast<TModularIO*>(Hover().Object))) SetHover({});
+  const auto isDeleted = [this](const TModularIO* port) { return port && !FindPort(port); };
+  if (isDeleted(activeIO_)) activeIO_ = nullptr;
+  if (isDeleted(wireDrag_.Pressed) || isDeleted(wireDrag_.From)) wireDrag_ = {};
+  if (Hover().Part == PortPart && isDeleted(static_cast<TModularIO*>(Hover().Object))) SetHover({});
   Invalidate();
 }
 
-void TModularScene::ConnectionGone(const TModularConnection* connection) {
+void TModularScene::ForgetConnection(const TModularConnection* connection) {
   if (wireDrag_.PickedUp == connection) wireDrag_.PickedUp = nullptr;
   if (gainDrag_.Connection == connection) gainDrag_.Connection = nullptr;
   if (clickedWire_ == connection) clickedWire_ = nullptr;
@@ -225,7 +225,7 @@ void TModularScene::UpdateHint() {
   if (refreshRequested_.exchange(false, std::memory_order_relaxed)) {
     UpdateAllItems();
     RefreshContent();
-    if (dragMode_ == dmNone) HintAtHover();  // the object under the mouse may have a new name
+    if (dragMode_ == dmNone) UpdateHoverHint();  // the object under the mouse may have a new name
   }
   if (!ViewActive()) return;
   constexpr std::uint32_t activityTicks = 2, figureTicks = 16;

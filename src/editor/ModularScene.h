@@ -174,7 +174,7 @@ class TModularScene : public TPanZoomScene {
   TPoint FindRoom(const TModuleVisualObject& box, TPoint wish) const;
   /// Clears the references to ports that no longer exist.
   void PortsChanged();
-  void ConnectionGone(const TModularConnection* connection);
+  void ForgetConnection(const TModularConnection* connection);
 
   // Mouse
   void MouseLeft(TObject*);
@@ -227,9 +227,9 @@ class TModularScene : public TPanZoomScene {
     // A wire that was dropped on a module. The menu with the module's ports opens after the drag.
   } droppedWire_;
 
-  bool moving_ = false;   // boxes are being dragged
-  Owned<TDIB> standing_;  // image of everything that does not move with the drag
-  TRect movedArea_;       // area of the dragged boxes and their wires
+  bool moving_ = false;       // boxes are being dragged
+  Owned<TDIB> unmovedImage_;  // image of everything that does not move with the drag
+  TRect movedArea_;           // area of the dragged boxes and their wires
 
   std::uint32_t ticks_ = 0;
   float activityStep_ = 0.05f;

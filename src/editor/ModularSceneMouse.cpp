@@ -177,7 +177,7 @@ void TModularScene::DragFinished(TShiftState shift, TPointF point) {
   wireDrag_ = {};
   gainDrag_ = {};
   moving_ = false;
-  standing_.reset();
+  unmovedImage_.reset();
 }
 
 /// Connects the wire to the port on which it was dropped. If it was dropped on a module, a menu lets the user choose a
@@ -224,7 +224,7 @@ void TModularScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y
     } else {
       wire->Gain = 1;
     }
-    HintAtHover();
+    UpdateHoverHint();
     UpdateHint();
     Invalidate();
   }

@@ -29,7 +29,7 @@ void TModularScene::MarkHostNodes(TSceneItem& item, TMinimap::TLook& look) {
 }
 
 void TModularScene::Invalidate() {
-  standing_.reset();
+  unmovedImage_.reset();
   Super::Invalidate();
 }
 
@@ -53,7 +53,7 @@ TRect TModularScene::MovedArea() const {
 }
 
 void TModularScene::InvalidateDrag() {
-  if (!moving_ || !standing_) return Invalidate();
+  if (!moving_ || !unmovedImage_) return Invalidate();
   const TRect before = std::exchange(movedArea_, MovedArea());
   InvalidateRect(Union(before, movedArea_));
 }
@@ -61,15 +61,15 @@ void TModularScene::InvalidateDrag() {
 void TModularScene::PaintBackground() {
   if (!moving_ || paintedPart_ != TPart::All) return Super::PaintBackground();
   TDIB& image = *QuickCanvas().DIB;
-  if (!standing_) {
-    standing_ = TDIB::CreateDIB(Width(), Height());
+  if (!unmovedImage_) {
+    unmovedImage_ = TDIB::CreateDIB(Width(), Height());
     movedArea_ = MovedArea();
-    const During part(paintedPart_, TPart::Standing);
-    PaintQuickControlToDIB(this, *standing_, 0, 0);
+    const During part(paintedPart_, TPart::Unmoved);
+    PaintQuickControlToDIB(this, *unmovedImage_, 0, 0);
     QuickCanvas().BeginPaint(image);  // painting into the other image has ended it
   }
-  const TRect clip = Intersection(image.ClipRect(), standing_->BoundsRect());
-  standing_->DrawDIB(image, clip.Left, clip.Top, clip);
+  const TRect clip = Intersection(image.ClipRect(), unmovedImage_->BoundsRect());
+  unmovedImage_->DrawDIB(image, clip.Left, clip.Top, clip);
   const During part(paintedPart_, TPart::Moved);
   Super::PaintBackground();
 }

@@ -47,13 +47,13 @@ void TPanZoomScene::Resize() {
 
 void TPanZoomScene::SetViewActive(bool value) {
   Super::SetViewActive(value);
-  ShowWishedView();
+  ApplyPendingView();
   minimap_->UpdateLayout();
 }
 
 void TPanZoomScene::UpdateHint() {
   Super::UpdateHint();
-  ShowWishedView();
+  ApplyPendingView();
   if (!hoverOutdated_ || GetCaptureControl()) return;
   hoverOutdated_ = false;
   if (TControl* control = GlobalState().MouseControl; ContainsControl(control)) SendMouseMoveAtCursor(control);
@@ -169,14 +169,14 @@ void TPanZoomScene::ZoomToContent(bool animate) {
 
 void TPanZoomScene::BringContentIntoView() {
   const TZoomRanges ranges = ZoomRanges();
-  const TPointF apart = LeastZoomApart();
+  const TPointF apart = LeastZoomWithoutOverlap();
   SetZoom(std::max(std::clamp(ZoomX(), ranges.X.Least, ranges.X.Fitting), std::min(apart.X, 1.f)),
           std::max(std::clamp(ZoomY(), ranges.Y.Least, ranges.Y.Fitting), std::min(apart.Y, 1.f)));
   ScrollToXY(0, 0);
 }
 
-void TPanZoomScene::KeepItemsApart() {
-  const TPointF apart = LeastZoomApart();
+void TPanZoomScene::SeparateItems() {
+  const TPointF apart = LeastZoomWithoutOverlap();
   if (apart.X <= ZoomX() && apart.Y <= ZoomY()) return;
   history_.Push(VisibleSceneRect());  // for ZoomBack
   ZoomAt({static_cast<float>(MarginX), static_cast<float>(MarginY)},
@@ -185,7 +185,7 @@ void TPanZoomScene::KeepItemsApart() {
 
 /// Returns the least zoom of each axis at which no items cover each other. For each pair it is enough if the items are
 /// apart along one axis; the axis that needs the smaller zoom is used.
-TPointF TPanZoomScene::LeastZoomApart() const {
+TPointF TPanZoomScene::LeastZoomWithoutOverlap() const {
   constexpr float most = 2;  // items that need more were placed over each other
   const auto wireRoom = static_cast<float>(DispMetrics().ScaleFloor(12));
   struct TSpan {

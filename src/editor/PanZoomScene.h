@@ -47,7 +47,7 @@ class TPanZoomScene : public TScene {
   /// If the content does not fit then, the user can scroll.
   void BringContentIntoView();
   /// Zooms in if items cover each other only because of the zoom, or because they have grown.
-  void KeepItemsApart();
+  void SeparateItems();
   /// Shows all content, or goes back to the previous view.
   void ToggleZoomAll(bool toAll);
   /// Shows the previous view. Repeated calls alternate between the last two views.
@@ -92,7 +92,7 @@ class TPanZoomScene : public TScene {
     TZoomRange X, Y;
   };
   TZoomRanges ZoomRanges();
-  TPointF LeastZoomApart() const;
+  TPointF LeastZoomWithoutOverlap() const;
   void ApplyVisibleRect(const TRectF& rect);
   void UpdateScrollRanges();
   /// Returns the area outside which a drag scrolls the view.
@@ -100,7 +100,7 @@ class TPanZoomScene : public TScene {
   void ScrollInto(const TRectF& rect);
   void DragZoomRect();
   void PaintZoomRect(TDIB& image);
-  void ShowWishedView();
+  void ApplyPendingView();
   void AnimationStep();
   static void Animate(void* self) { static_cast<TPanZoomScene*>(self)->AnimationStep(); }
 
@@ -112,10 +112,10 @@ class TPanZoomScene : public TScene {
   TRectF animateFrom_, animateTo_;
   float animateStep_ = 1, animatePos_ = 0;
   bool animating_ = false;
-  TMinimap* minimap_ = nullptr;                       // owned; nullptr if the common parent has deleted it
-  bool hoverOutdated_ = false;                        // the view has changed since the highlight was updated
-  std::optional<std::vector<std::byte>> wishedView_;  // set until the scene has applied it in its final size
-  TPoint wishedViewSize_;                             // size of the scene when the view was last applied
+  TMinimap* minimap_ = nullptr;                        // owned; nullptr if the common parent has deleted it
+  bool hoverOutdated_ = false;                         // the view has changed since the highlight was updated
+  std::optional<std::vector<std::byte>> pendingView_;  // set until the scene has applied it in its final size
+  TPoint pendingViewSize_;                             // size of the scene when the view was last applied
 };
 
 }  // namespace meshlo

@@ -31,7 +31,7 @@ void TPanZoomScene::ResetMinimap() {
 }
 
 std::vector<std::byte> TPanZoomScene::GetViewState() {
-  if (wishedView_) return *wishedView_;
+  if (pendingView_) return *pendingView_;
   const float scale = DispMetrics().Scale;
   const auto unscaled = [scale](int length) { return RoundToInt(static_cast<float>(length) / scale); };
   StoredView view;
@@ -56,17 +56,17 @@ std::vector<std::byte> TPanZoomScene::GetViewState() {
 void TPanZoomScene::SetViewState(std::span<const std::byte> state) {
   UnregisterAnimation(Animate, this);
   animating_ = false;
-  wishedView_.emplace(state.begin(), state.end()).resize(ViewStateSize);
-  wishedViewSize_ = {};
+  pendingView_.emplace(state.begin(), state.end()).resize(ViewStateSize);
+  pendingViewSize_ = {};
   ResetMinimap();
 }
 
 /// Applies the view that was set last. This is repeated until the size of the scene no longer changes, because the host
 /// gives a new editor its size only after it has shown it.
-void TPanZoomScene::ShowWishedView() {
-  if (!wishedView_ || !ViewActive() || UpdateLocked()) return;
+void TPanZoomScene::ApplyPendingView() {
+  if (!pendingView_ || !ViewActive() || UpdateLocked()) return;
   StoredView view;
-  std::memcpy(&view, wishedView_->data(), sizeof view);
+  std::memcpy(&view, pendingView_->data(), sizeof view);
   history_.Clear();
   if (view.Version == CurrentVersion) {
     const TDispMetrics& metrics = DispMetrics();
@@ -86,7 +86,7 @@ void TPanZoomScene::ShowWishedView() {
   }
   minimap_->UpdateLayout();
   const TPoint size{Width(), Height()};
-  if (std::exchange(wishedViewSize_, size) == size) wishedView_.reset();
+  if (std::exchange(pendingViewSize_, size) == size) pendingView_.reset();
 }
 
 }  // namespace meshlo

@@ -65,7 +65,7 @@ void TScene::Create(TComponent* owner) {
   SetBorderStyle(TQuickBorderStyle::bsNone);
   SetCaptionHeight(0);
   SetTransparent(false);
-  HintAtHover();
+  UpdateHoverHint();
   SetScrollerStyle(ssSimpleTransparent);
   SetScrollerBtnStyle(FS_Transparent);
   SetPopupMenu(&ScenePopupMenu());
@@ -124,7 +124,7 @@ std::unique_ptr<TSceneItem> TScene::RemoveItem(TSceneItem& item) {
   if (dragItem_ == &item) dragItem_ = nullptr;  // the drag goes on without the item: it holds the pointer
   auto removed = std::move(*place);
   items_.erase(place);
-  HintAtHover();
+  UpdateHoverHint();
   NotifyListeners([&](TSceneListener& listener) { listener.ItemRemoved(*this, item); });
   Invalidate();
   return removed;
@@ -135,10 +135,10 @@ void TScene::Clear() {
   hover_ = {};
   dragItem_ = nullptr;
   DisableAlign();
-  const auto gone = std::move(items_);
+  const auto removed = std::move(items_);
   items_.clear();
-  HintAtHover();
-  for (const auto& item : gone) FreeAndNil(item->paintBox_);
+  UpdateHoverHint();
+  for (const auto& item : removed) FreeAndNil(item->paintBox_);
   EnableAlign();
   Invalidate();
 }
@@ -285,7 +285,7 @@ void TScene::PaintBackground() {
   if (paintedPart_ != TPart::Moved) Super::PaintBackground();
   if (UpdateLocked()) return;
   TDIB& image = *QuickCanvas().DIB;
-  if (paintedPart_ != TPart::Standing) {
+  if (paintedPart_ != TPart::Unmoved) {
     for (TSceneItem* item : selection_) item->PaintSelection(image);
   }
   PaintContent(image);

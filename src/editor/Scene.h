@@ -106,7 +106,7 @@ class TScene : public TVectorPanel {
   const TSceneHit& Hover() const { return hover_; }
   void SetHover(const TSceneHit& hit);
   /// Updates the hint after the object under the mouse was renamed or removed.
-  void HintAtHover();
+  void UpdateHoverHint();
   int DragMode() const { return dragMode_; }
   TPointF DragPoint() const { return dragPoint_; }
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
@@ -124,7 +124,7 @@ class TScene : public TVectorPanel {
 
  protected:
   /// The items to paint. During a drag, the items that do not move are painted only once.
-  enum class TPart { All, Standing, Moved };
+  enum class TPart { All, Unmoved, Moved };
   virtual void ComputeContentBounds();
   virtual void PaintContent(TDIB&) {}
 
@@ -175,7 +175,7 @@ class TScene : public TVectorPanel {
   float zoomX_ = 1, zoomY_ = 1;
   int updateLock_ = 0;
   TSceneHit hover_;
-  TPoint unheard_;  // pointer movement that the drag has not received yet
+  TPoint missedMove_;  // pointer movement that the drag has not received yet
   String lastHint_;
   std::uint32_t lastDragEnd_ = 0;
   bool viewActive_ = false;

@@ -27,11 +27,11 @@ void TScene::SetHover(const TSceneHit& hit) {
     if (hover_) HoverEnter(hover_);
     Invalidate();
   }
-  HintAtHover();
+  UpdateHoverHint();
 }
 
 /// Sets the hint for the object under the mouse. The boxes cover the scene, so they need it, too.
-void TScene::HintAtHover() {
+void TScene::UpdateHoverHint() {
   SetHint(GetPartHint(hover_));
   for (const auto& item : items_) item->PaintBox()->SetHint(Hint());
 }
@@ -76,7 +76,7 @@ void TScene::BeginDrag(int mode, TShiftState shift, TSceneItem* item, TPointF st
   StartCursorDrag(shift);
   const TPoint press{RoundToInt(start.X), RoundToInt(start.Y)};
   const TPoint now = ScreenToClient(std::exchange(*CursorDragReturn(), ClientToScreen(press)));
-  unheard_ = {now.X - press.X, now.Y - press.Y};
+  missedMove_ = {now.X - press.X, now.Y - press.Y};
   Invalidate();
 }
 
@@ -93,8 +93,8 @@ void TScene::MouseMove(TShiftState shift, int x, int y) {
 
 void TScene::DragMouseMove(TShiftState shift) {
   const TPoint delta = GetCursorDragDelta();
-  const TPoint unheard = std::exchange(unheard_, {});
-  const auto dx = static_cast<float>(unheard.X - delta.X), dy = static_cast<float>(unheard.Y - delta.Y);
+  const TPoint missed = std::exchange(missedMove_, {});
+  const auto dx = static_cast<float>(missed.X - delta.X), dy = static_cast<float>(missed.Y - delta.Y);
   dragPoint_ = {dragPoint_.X + dx, dragPoint_.Y + dy};
   if (!IsDragThresholdExceeded(RoundToInt(dragPoint_.X), RoundToInt(dragPoint_.Y), -1)) return;
   SetDragStartPoint(NoDragStart, 0);
@@ -153,7 +153,7 @@ void TScene::DragToRelease(TShiftState shift, TPoint release) {
   const TPoint now = ScreenToClient(GetCursorPos());
   const TPoint back{release.X - now.X, release.Y - now.Y};
   if (std::max(std::abs(back.X), std::abs(back.Y)) > farthest) return;
-  unheard_ = {unheard_.X + back.X, unheard_.Y + back.Y};
+  missedMove_ = {missedMove_.X + back.X, missedMove_.Y + back.Y};
   DragMouseMove(shift);
 }
 
@@ -165,7 +165,7 @@ void TScene::KeyDown(std::uint16_t& key, TShiftState shift) {
     EndDrag(shift);
   }
   MouseOwner::Cancel();
-  HintAtHover();
+  UpdateHoverHint();
 }
 
 void TScene::UndoDrag() {

@@ -73,7 +73,7 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   bool IsSampleShown() const { return SmpSheet->Visible(); }
   int SettingsSheet() const;  // number of the selected settings page
   void UpdateEditorOpen();
-  void ShowWhyNoEditor();
+  void UpdateNoEditorLabel();
   bool FitIntoScreen(TPoint size);
   void FitEditor(TObject*);
   void FillPage();

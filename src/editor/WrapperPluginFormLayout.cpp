@@ -37,7 +37,7 @@ void TWrapperPluginForm::UpdateEditorOpen() {
       editor_->Close();
     }
   }
-  if (wanted) ShowWhyNoEditor();
+  if (wanted) UpdateNoEditorLabel();
 }
 
 void TWrapperPluginForm::ShowProblem() {
@@ -46,10 +46,10 @@ void TWrapperPluginForm::ShowProblem() {
     editor_->Close();
   }
   EditorArea->SetVisible(false);  // the plug-in is not asked to remove its own window
-  if (editorWanted_) ShowWhyNoEditor();
+  if (editorWanted_) UpdateNoEditorLabel();
 }
 
-void TWrapperPluginForm::ShowWhyNoEditor() {
+void TWrapperPluginForm::UpdateNoEditorLabel() {
   const String problem = callback_ ? callback_->GetProblem() : String();
   NoEditorLabel->SetCaption(problem.empty() ? TranslateText(u"This plugin has no editor") : problem);
   NoEditorLabel->SetVisible(!IsEditorShown());

@@ -349,11 +349,11 @@ TEST_F(Scenes, AllContentShowsInTheFinalSize) {
 TEST_F(Scenes, ItemsThatHaveGrownComeApartAndGoBack) {
   scene_->SetZoom(4, 4);
   scene_->ScrollToXY(60, 40);
-  scene_->KeepItemsApart();
+  scene_->SeparateItems();
   EXPECT_EQ(scene_->ZoomX(), 4) << "there is room";
   scene_->SetZoom(0.5f, 1);
   const TRectF before = scene_->VisibleSceneRect();
-  scene_->KeepItemsApart();
+  scene_->SeparateItems();
   EXPECT_TRUE(Intersection(first_->ControlRect(), second_->ControlRect()).Empty());
   EXPECT_NEAR(scene_->VisibleSceneRect().Left, before.Left, 1) << "what was in view stays there";
   scene_->ZoomBack();
