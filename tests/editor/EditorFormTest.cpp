@@ -27,7 +27,7 @@ using ::testing::ElementsAre;
 
 namespace {
 
-/// The main plug-in object as far as its editor knows it.
+/// A main plug-in object for the editor under test.
 class FakeMain final : public TEditorOwner {
  public:
   TestGraph Graph;
@@ -75,7 +75,7 @@ class FakeMain final : public TEditorOwner {
   bool linkVelocity_ = true;
 };
 
-/// The captions of a menu, with those of its sub-menus in brackets.
+/// Returns the captions of a menu, with those of submenus in brackets.
 String Describe(const TMenuItem& menu) {
   String text;
   for (int i = 0; i < menu.Count(); ++i) {
@@ -115,14 +115,14 @@ class EditorForm : public ToolkitTest {
     ForceDirectories(ExtractFilePath(file));
     ReplaceFile(file, {});
   }
-  /// As if the user had opened the menu in the middle of the scene.
+  /// Opens the menu at a point of the scene, as the user does.
   const TMenuItem& OpenRootMenu() {
     form_->RootPopup->SetPopupComponent(form_->Scene);
     form_->RootPopup->SetPopupPoint(form_->Scene->ClientToScreen({300, 200}));
     form_->RootPopup->DoPopup(nullptr);
     return *form_->RootPopup->Items();
   }
-  /// By page.
+  /// Adds modules that have a page each, and returns them in the order of the pages.
   std::vector<std::unique_ptr<TModularPlugin>> AddDashboards(int count) {
     std::vector<std::unique_ptr<TModularPlugin>> modules;
     for (int i = 0; i < count; ++i) {
@@ -176,7 +176,7 @@ TEST_F(EditorForm, AsksTheHostForPluginsWhereTheMenuOpened) {
   const TPoint empty = Form->ScreenToClient(form_->Scene->ClientToScreen({300, 300}));
   Click(Form, empty.X, empty.Y);
   EXPECT_EQ(main_->ModuleRequest.ConnectPort, nullptr) << "the picker was closed without a choice";
-  OpenRootMenu();  // and nothing is chosen
+  OpenRootMenu();  // the user chooses nothing
   TWMKey key{WM_KEYDOWN, 0, VK_F8, 0, 0};
   EXPECT_TRUE(form_->RootPopup->IsShortCut(key));
   EXPECT_EQ(main_->ModuleRequest.ConnectPort, nullptr);
@@ -244,7 +244,7 @@ TEST_F(EditorForm, PagesComeAndGoWithTheirModules) {
   form_->UpdateDashboardSheet(*modules[0], DashboardAction::Removed);
   EXPECT_EQ(form_->ActiveDashboard(), modules[1].get());
   EXPECT_EQ(form_->MainSelector->GetActiveIndex(), 1);
-  form_->UpdateDashboardSheet(*modules[0], DashboardAction::Removed);  // it has none any more
+  form_->UpdateDashboardSheet(*modules[0], DashboardAction::Removed);  // its page has already been removed
   modules[1]->SetCaption(u"Mixer");
   form_->UpdateDashboardSheet(*modules[1], DashboardAction::Renamed);
   EXPECT_EQ(form_->MainSelector->GetTab(1)->Caption(), u"Mixer");
@@ -489,7 +489,7 @@ TEST_F(EditorForm, HasRoomForLongerTranslations) {
   EXPECT_EQ(margins(translated.Form()), margins(*form_));
 }
 
-/// For people to look at.
+/// Writes pictures to look at.
 TEST_F(EditorForm, FitsEveryScale) {
   std::filesystem::create_directories(BinDir() + "/pictures");
   for (const int ppi : {96, 144, 192}) {

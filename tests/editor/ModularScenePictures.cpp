@@ -41,7 +41,7 @@ class GraphPictures : public ScaledHostTest {
   }
   TDIBmp* FindThumbnail(TModularModule&) { return plugin_ ? plugin_ : plugin_ = Glyph(0xF501); }
 
-  /// As the thumbnails of modules without a picture of their own are made.
+  /// Draws a thumbnail like those of modules without an image of their own.
   TDIBmp* Glyph(char16_t code) {
     const int size = S(32);
     auto* image = New<TDIBmp>();
@@ -136,7 +136,7 @@ TEST_P(GraphPictures, DrawThePicturesForPeople) {
   for (int i = 0; i < 16; ++i) scene_->UpdateHint();
   Save("graph-figures", Width, Height);
 
-  // A wire in the hand, above a port where it may end.
+  // Drag a wire close to a port to which it can be connected.
   scene_->SetViewOptions(voAudio | voEvents | voParameters, true);
   scene_->ClearSelection();
   map.FromNode->ActiveOutputs[0]->ConnectTo(map.ToNode->ActiveInputs[0]);

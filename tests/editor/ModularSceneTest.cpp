@@ -12,7 +12,7 @@ using namespace meshlo::testing;
 
 class GraphScene : public ToolkitTest {
  public:
-  /// The pointer is ahead of its events.
+  /// Moves the pointer before the scene handles the press, as a quick user does.
   void HurryOn(TObject*) {
     const TPoint at = GetCursorPos();
     SetCursorPos(at.X + 20, at.Y + 60);
@@ -60,7 +60,7 @@ class GraphScene : public ToolkitTest {
     Mouse(Form, MouseAction::Down, at.X, at.Y, 0, flags | MouseFlag::Left);
   }
   void DragOn(TPoint to) { Mouse(Form, MouseAction::Move, to.X, to.Y, 0, MouseFlag::Left); }
-  /// Of a button other than the left one, with a way in between.
+  /// Drags with the right (1) or middle (2) button.
   void DragBy(int button, TPoint from, TPoint by) {
     const std::uint64_t held = button == 1 ? MouseFlag::Right : MouseFlag::Middle;
     Mouse(Form, MouseAction::Move, from.X, from.Y);
@@ -78,7 +78,7 @@ class GraphScene : public ToolkitTest {
     DragOn(to);
     Mouse(Form, MouseAction::Up, to.X, to.Y);
   }
-  /// Opens the menu there, and clicks the entry at the end of the path.
+  /// Opens the context menu at the point, clicks the item at the end of the path, and returns the captions of the menu.
   std::vector<String> UseMenu(TPoint at, std::initializer_list<StringView> path = {}) {
     std::vector<String> captions;
     MainQueue::Queue([&] {
@@ -164,7 +164,7 @@ TEST_F(GraphScene, NewModulesStandApart) {
 TEST_F(GraphScene, ModulesMakeRoomForEachOther) {
   std::vector<TRect> taken;
   const auto place = [&](TScenePoint at) {
-    scene_->ChangeUpdateLock(true);  // as the owner does
+    scene_->ChangeUpdateLock(true);  // as the main plug-in object does
     TestModule& module = graph_->Add(u"A rather long name");
     scene_->PlaceModule(module, at);
     scene_->ChangeUpdateLock(false);
@@ -199,7 +199,7 @@ TEST_F(GraphScene, ArrangesModulesInTheirOrder) {
 
 TEST_F(GraphScene, ArrangedModulesAreInView) {
   for (int i = 0; i < 3; ++i) AddModule(u"Organ", 150, 100).Out().ConnectTo(&graph_->HostOut());
-  scene_->SetZoom(1, 9);  // as for all of a single line
+  scene_->SetZoom(1, 9);  // as after zooming to a single line
   scene_->AutoArrange();
   for (const auto& module : graph_->Map.Modules) EXPECT_LT(At(*module).Y, scene_->ClientHeight());
   EXPECT_GT(scene_->ZoomY(), 1);
@@ -252,7 +252,7 @@ TEST_F(GraphScene, AWireIsDrawnFromPortToPort) {
   Drag(At(echo.Out()), At(organ.In()));
   EXPECT_TRUE(echo.Out().Connections.empty()) << "a loop";
 
-  // An input gives its wire into the hand.
+  // Dragging from an input picks up its wire.
   organ.Out().Connections[0]->Gain = 0.25f;
   organ.Out().Connections[0]->Muted = true;
   Drag(At(echo.In()), At(echo.In()));
@@ -629,7 +629,7 @@ TEST_F(GraphScene, IsEditedWhileBlocksRun) {
 
   const TPoint wire = At(*organ.Out().Connections.at(0));
   Drag(wire, {wire.X, wire.Y - 100});
-  audio.Await(20);  // gains glide
+  audio.Await(20);  // gains change gradually
   EXPECT_NEAR(heard, 0.75f, 1e-4f);
   Click(Form, wire.X, wire.Y, 1);
   audio.Await(20);

@@ -72,7 +72,7 @@ TEST_F(InstalledPluginWindow, ShowsEditorsOfBothFormats) {
   };
   EXPECT_TRUE(RunUntil([&] { return find(561, 107) && find(800, 107); }));
 
-  // A project is loaded: the module gets another plug-in, others go.
+  // As when a project is loaded: the module gets another plug-in, and other modules are removed.
   const std::uint32_t black = 0;
   EXPECT_TRUE(RunUntil([&] {
     const TWrapperPluginForm& window = *Windows().front();

@@ -9,7 +9,7 @@
 #include "support/ToolkitFixture.h"
 #include "toolkit/forms/NewCaption.h"
 
-// The window around a hosted plug-in, with an editor that only keeps its size.
+// The window around a hosted plug-in, with a fake editor that only has a size.
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -22,7 +22,7 @@ class PluginWindow : public ToolkitTest {
  protected:
   void TearDown() override {
     window_.reset();
-    Settle();  // released forms go
+    Settle();  // deletes released forms
     ToolkitTest::TearDown();
   }
   TWrapperPluginForm& Open() {
@@ -306,7 +306,7 @@ TEST_F(PluginWindow, ShowsTheNameOfThePresetAsItIs) {
   EXPECT_EQ(StripHotkeys(form.PresetSelect->Caption()), u"Pads & Strings");
 }
 
-/// For people to look at.
+/// Writes pictures to look at.
 TEST_F(PluginWindow, FitsEveryScale) {
   std::filesystem::create_directories(BinDir() + "/pictures");
   module_.Programs = {u"Long Hall", u"Plate"};

@@ -37,7 +37,7 @@ class SampleSheet : public ScaledHostTest {
     sheet_->ChangeScale(static_cast<int>(GetParam()), 1);
     Settle();
   }
-  /// Its fields are packed: "+" makes the copies that the tests can refer to.
+  /// The fields are packed. "+" copies them, because the macros of the tests take references.
   TSave_ChannelSampleParams Params() { return module_.Sample.SaveToRecord(); }
   template <class T>
   T* Find(StringView name) {
@@ -248,7 +248,7 @@ TEST_F(SamplerWindow, HasAPageForTheSample) {
   form->SettingsBtn->SetDownAndClick(false, true);
   EXPECT_EQ((TPoint{form->Width(), form->Height()}), before);
   form->SettingsBtn->SetDownAndClick(true, true);
-  EXPECT_EQ(form->GetActiveSheet(), 2 + 16);  // where it was
+  EXPECT_EQ(form->GetActiveSheet(), 2 + 16);  // the same page as before
 
   form->Close();
   module.ShowEditor(EditorMode::Show);

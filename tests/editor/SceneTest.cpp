@@ -96,10 +96,10 @@ TEST_F(Scenes, ZoomKeepsThePointUnderTheMouse) {
 TEST_F(Scenes, NoNotchOfTheWheelZoomsTheOtherWay) {
   const struct {
     float Zoom, Turned, Wanted;
-  } cases[] = {{1, 0.9f, 1},        // all of one line fits at any zoom
+  } cases[] = {{1, 0.9f, 1},  // items in one line fit at any zoom
                {1, 1.1f, 1.1f},     //
                {9.5f, 1.1f, 10},    //
-               {20, 1.1f, 20},      // as a rectangle may have left it
+               {20, 1.1f, 20},  // possible after zooming to a rectangle
                {20, 0.9f, 18},      //
                {0.5f, 0.9f, 0.5f},  //
                {0.5f, 1.1f, 0.55f}};
@@ -131,10 +131,10 @@ TEST_F(Scenes, TheMouseZoomsEachAxisByItself) {
       Mouse(Form, MouseAction::Move, at.X - 30, at.Y - 40, 2, c.Flags | MouseFlag::Middle);
       Mouse(Form, MouseAction::Up, at.X - 30, at.Y - 40, 2, c.Flags);
     });
-    const bool both = c.X && c.Y;  // the whole way counts for each
+    const bool both = c.X && c.Y;  // the whole distance counts for each axis
     EXPECT_NEAR(dragged.X, c.X ? both ? 1.25 : 1.15 : 1, 1e-4) << c.Shift;
     EXPECT_NEAR(dragged.Y, c.Y ? both ? 1.25 : 1.2 : 1, 1e-4) << c.Shift;
-    if (both) continue;  // with the wheel that is Shift
+    if (both) continue;  // the wheel zooms both axes with Shift
     const TPointF turned = zoomBy([&] { scene_->DoMouseWheel(c.Shift, -120, scene_->ClientToScreen(at)); });
     EXPECT_NEAR(turned.X, c.X ? 0.9 : 1, 1e-4) << c.Shift;
     EXPECT_NEAR(turned.Y, c.Y ? 0.9 : 1, 1e-4) << c.Shift;
@@ -334,7 +334,7 @@ TEST_F(Scenes, AllContentShowsInTheFinalSize) {
   scene_->UpdateHint();
   EXPECT_NEAR(second_->ControlRect().Right, scene_->Width() - scene_->EdgeMargin(), 1);
   EXPECT_EQ(scene_->ZoomY(), 1) << "there is room";
-  // A host that sizes its editor after it has shown it.
+  // A host may resize its editor after showing it.
   scene_->SetViewState({});
   scene_->UpdateHint();
   scene_->SetBounds(0, 0, 300, scene_->Height());

@@ -14,7 +14,7 @@ struct Edge {
   int From, To;
 };
 
-/// All nodes are 50 wide, or as wide as given, and 40 high.
+/// Arranges nodes that are 40 high, and 50 wide unless `widths` contains another width.
 TSugiyamaLayout Arranged(int nodes, const std::vector<Edge>& edges, std::vector<int> widths = {}) {
   TSugiyamaLayout layout;
   widths.resize(static_cast<std::size_t>(nodes), 50);
@@ -86,7 +86,7 @@ TEST(SugiyamaLayout, StandsSingleNodesIntoTheShortestColumns) {
 TEST(SugiyamaLayout, OpensCyclesAndRefusesWhatItCannotOpen) {
   const TSugiyamaLayout pair = Arranged(2, {{0, 1}, {1, 0}});
   EXPECT_LT(pair.Node(0).X, pair.Node(1).X);
-  // The only edges that may be turned around leave nodes with many others.
+  // The only edges that can be reversed leave nodes with many other edges.
   std::vector<Edge> fans{{0, 1}, {1, 0}};
   for (int i = 2; i < 12; ++i) fans.insert(fans.end(), {{0, i}, {1, i}});
   const TSugiyamaLayout fan = Arranged(12, fans);

@@ -28,14 +28,14 @@ class SharedResources : public ToolkitTest {
     FreeSynthResModule();
     ToolkitTest::TearDown();
   }
-  /// A picture of that width.
+  /// Writes an image of the given width.
   void AddPicture(StringView file, int width) {
     ForceDirectories(ExtractFilePath(folder_.File(file)));
     const auto image = TDIB::CreateDIB(width, 8);
     image->FillRectAlpha(image->BoundsRect(), 0xFFFFFFFF);
     image->SaveToFile(folder_.File(file));
   }
-  /// Without the outline; 0 for the generic picture.
+  /// Returns the width of a plug-in's image without the outline, or 0 for the generic image.
   int WidthOf(StringView name, StringView fallback = {}) {
     TDIBmp* const picture = SynthResModule().GetPluginThumbnail(name, fallback, paths_);
     const int outline = 2 * 2;
