@@ -144,7 +144,7 @@ class EditorForm : public ToolkitTest {
 
 }  // namespace
 
-TEST_F(EditorForm, ListsTheDatabaseAsTheHostWishes) {
+TEST_F(EditorForm, ListsTheDatabaseInTheLayoutOfTheHost) {
   AddFile("Effects/A/X.ovs");
   AddFile("Effects/B/X.OVS");
   AddFile("Effects/B/(delete).ovs");
@@ -162,11 +162,11 @@ TEST_F(EditorForm, ListsTheDatabaseAsTheHostWishes) {
   }
   Find(OpenRootMenu(), u"X")->Click();
   ASSERT_EQ(main_->Added.size(), 1u);
-  EXPECT_EQ(main_->Added[0].FileName, folder_.File(u"Effects/A/X.ovs")) << "the first of two with one name";
+  EXPECT_EQ(main_->Added[0].FileName, folder_.File(u"Effects/A/X.ovs")) << "the first of two files with the same name";
   EXPECT_EQ(main_->Added[0].Place, form_->Scene->PlaceAt({300, 200}));
 }
 
-TEST_F(EditorForm, AsksTheHostForPluginsWhereTheMenuOpened) {
+TEST_F(EditorForm, RequestsPluginsForThePlaceWhereTheMenuOpened) {
   TQuickMenuItem* const item = InsertQuickMenuItem(form_->PresetPopup->Items(), -1, u"Insert", {});
   form_->Scene->OnInsertPlugin(*item, main_->Graph.HostOut(), pkEffects, {7, 8});
   Find(*item, u"Open plugin picker")->Click();
@@ -186,7 +186,7 @@ TEST_F(EditorForm, AsksTheHostForPluginsWhereTheMenuOpened) {
   EXPECT_EQ(main_->ModuleRequest.Place, form_->Scene->PlaceAt({300, 200}));
 }
 
-TEST_F(EditorForm, JoinsWhatIsInsertedToThePortThatWasPressedLast) {
+TEST_F(EditorForm, ConnectsInsertedPluginsToTheLastPressedPort) {
   AddFile("Effects/Delay.ovs");
   main_->EffectsFolder = ToUtf8(folder_.File(u"Effects"));
   const auto insertAt = [this](TModularIO& port) {
@@ -204,10 +204,10 @@ TEST_F(EditorForm, JoinsWhatIsInsertedToThePortThatWasPressedLast) {
   EXPECT_EQ(insertAt(out), &in);
   TestModule& echo = main_->Graph.Add(u"Echo", 1, 1);
   form_->Scene->SetActiveIO(&echo.In());
-  EXPECT_EQ(insertAt(echo.Out()), nullptr) << "what it plays would come back to it";
+  EXPECT_EQ(insertAt(echo.Out()), nullptr) << "this would create a loop";
 }
 
-TEST_F(EditorForm, WheelOverTheTabsGoesRound) {
+TEST_F(EditorForm, WheelOverTheTabsWrapsAround) {
   const auto modules = AddDashboards(2);
   const TPoint overBar = form_->TopWP->ClientToScreen({400, 10});
   constexpr std::pair<int, int> turns[] = {{120, 2}, {-120, 1}, {60, 0}, {240, 1}, {480, 2}, {-360, 0}};
@@ -218,7 +218,7 @@ TEST_F(EditorForm, WheelOverTheTabsGoesRound) {
   }
 }
 
-TEST_F(EditorForm, EscapeEndsADragThatHasLeftTheGraph) {
+TEST_F(EditorForm, EscapeCancelsADragThatHasLeftTheGraph) {
   const TSceneItem& box = *form_->Scene->FindBox(&main_->Graph.Add(u"Organ"));
   const TPoint at = form_->Scene->ClientToScreen({RoundToInt(box.Anchor().X), RoundToInt(box.Anchor().Y)});
   const TPoint from = Form->ScreenToClient(at), toolBar{from.X, 5};
@@ -236,7 +236,7 @@ TEST_F(EditorForm, EscapeEndsADragThatHasLeftTheGraph) {
   EXPECT_EQ(box.Position(), before);
 }
 
-TEST_F(EditorForm, PagesComeAndGoWithTheirModules) {
+TEST_F(EditorForm, AddsAndRemovesPagesWithTheirModules) {
   auto modules = AddDashboards(3);
   form_->MainSelector->SetActiveIndex(2);
   EXPECT_EQ(form_->ActiveDashboard(), modules[1].get());
@@ -253,13 +253,13 @@ TEST_F(EditorForm, PagesComeAndGoWithTheirModules) {
   EXPECT_TRUE(form_->MapContextPanel->Visible());
 }
 
-TEST_F(EditorForm, EachPageKeepsItsSize) {
+TEST_F(EditorForm, RemembersTheSizeOfEachPage) {
   const auto modules = AddDashboards(1);
   const auto sizeOn = [this](int page) {
     form_->MainSelector->SetActiveIndex(page);
     return TPoint{form_->Width(), form_->Height()};
   };
-  EXPECT_EQ(sizeOn(1), (TPoint{800, 600})) << "nothing to remember yet";
+  EXPECT_EQ(sizeOn(1), (TPoint{800, 600})) << "no size is remembered yet";
   Resize(700, 500);
   main_->Requests.clear();
   EXPECT_EQ(sizeOn(0), (TPoint{800, 600}));
@@ -267,14 +267,14 @@ TEST_F(EditorForm, EachPageKeepsItsSize) {
   EXPECT_EQ(sizeOn(1), (TPoint{700, 500}));
   Resize(700, 399);
   sizeOn(0);
-  EXPECT_EQ(sizeOn(1), (TPoint{800, 600})) << "too small to come back";
+  EXPECT_EQ(sizeOn(1), (TPoint{800, 600})) << "too small to be remembered";
   Resize(700, 500);
   form_->Run(TEditorCommand::RememberTabSizes);
   form_->Run(TEditorCommand::RememberTabSizes);
-  EXPECT_EQ(sizeOn(0), (TPoint{700, 500})) << "others are forgotten";
+  EXPECT_EQ(sizeOn(0), (TPoint{700, 500})) << "the sizes of other pages are forgotten";
 }
 
-TEST_F(EditorForm, TheMiddleButtonShowsOneTypeAloneAndAllAgain) {
+TEST_F(EditorForm, MiddleButtonShowsOnlyOnePortType) {
   const auto click = [this](PortType type, int button) {
     TVectorCheckBox* box = form_->PortTypeBoxes[static_cast<std::size_t>(type)];
     const TPoint at = Form->ScreenToClient(box->ClientToScreen({10, 10}));
@@ -292,7 +292,7 @@ TEST_F(EditorForm, TheMiddleButtonShowsOneTypeAloneAndAllAgain) {
   EXPECT_FALSE(form_->PortTypeBoxes[0]->Checked());
 }
 
-TEST_F(EditorForm, EveryFlagOfTheSavedStateComesBack) {
+TEST_F(EditorForm, RestoresEveryFlagOfTheSavedState) {
   for (std::uint32_t flag = EditorFlag::Labels; flag <= EditorFlag::ShowPerformance; flag <<= 1) {
     form_->SetState({.Page = 7, .Flags = flag, .TabSizes = {}});
     EXPECT_EQ(form_->GetState().Flags, flag);
@@ -300,7 +300,7 @@ TEST_F(EditorForm, EveryFlagOfTheSavedStateComesBack) {
   }
 }
 
-TEST_F(EditorForm, MenusShowWhatIsSet) {
+TEST_F(EditorForm, MenusShowTheCurrentSettings) {
   form_->Scene->Minimap()->Command(mcTopLeft);
   form_->MinimapBtn->BeforePopup(form_->MinimapBtn, *std::make_unique<TPoint>());
   const TMenuItem& minimap = *form_->MinimapPopup->Items();
@@ -317,7 +317,7 @@ TEST_F(EditorForm, MenusShowWhatIsSet) {
   EXPECT_FALSE(main_->GetLinkVelocity());
 }
 
-TEST_F(EditorForm, TellsOfACrashUntilItIsClicked) {
+TEST_F(EditorForm, ShowsACrashUntilTheMessageIsClicked) {
   TModularPlugin* const plugin = AddHostedModule(main_->Graph.Map, owner_, {.Info = TestPluginRecord("Faulty")});
   main_->Graph.HostIn().ConnectTo(plugin->ActiveInputs[0]);
   EXPECT_FALSE(form_->ProblemBtn->Visible());
@@ -334,7 +334,7 @@ TEST_F(EditorForm, TellsOfACrashUntilItIsClicked) {
   main_->Graph.Map.RemoveModule(plugin);
 }
 
-TEST_F(EditorForm, StateFilesThatAreDroppedBecomeModules) {
+TEST_F(EditorForm, AddsModulesForDroppedStateFiles) {
   AddFile("Delay.ovs");
   AddFile("Delay.txt");
   TDropFileTarget& target = *form_->DropFileTarget;
@@ -354,13 +354,13 @@ TEST_F(EditorForm, StateFilesThatAreDroppedBecomeModules) {
   main_->Refuses = false;
   EXPECT_TRUE(FileExistsNotDir(folder_.File(u"Delay.ovs")));
   EXPECT_EQ(drop(u"Delay.ovs", DropEffect::Move), DropEffect::Move);
-  EXPECT_FALSE(FileExistsNotDir(folder_.File(u"Delay.ovs"))) << "it is in the trash";
+  EXPECT_FALSE(FileExistsNotDir(folder_.File(u"Delay.ovs"))) << "moved to the trash";
   ASSERT_EQ(main_->Added.size(), 2u);
   EXPECT_EQ(main_->Added[0].Place, form_->Scene->PlaceAt({300, 200}));
   EXPECT_EQ(main_->Added[0].ConnectPortA, nullptr);
 }
 
-TEST_F(EditorForm, PresetFilesOfAPluginsFormatAreSavedAndLoadedByDroppingThemOnIt) {
+TEST_F(EditorForm, SavesPresetFilesAndLoadsThemWhenDropped) {
   UseBuiltWrapper();
   const TPluginRecord record = MakePluginRecord(0, u"Probe", ToUtf16(TestPluginsDir() + "/Vst2Probe.so"));
   TModularPlugin* const plugin = AddHostedModule(main_->Graph.Map, owner_, {.Info = record});
@@ -404,17 +404,17 @@ TEST_F(EditorForm, PresetFilesOfAPluginsFormatAreSavedAndLoadedByDroppingThemOnI
   TModularPlugin* const gain = AddHostedModule(main_->Graph.Map, owner_, {.Info = TestPluginRecord("Gain")});
   gain->SavePreset(state);
   EXPECT_EQ(drop(center), DropEffect::Copy);
-  EXPECT_EQ(main_->Added.size(), 1u) << "that of another plug-in becomes a module";
+  EXPECT_EQ(main_->Added.size(), 1u) << "a preset of another plug-in becomes a module";
   EXPECT_TRUE(gain->IsOwnStateFile(state));
   EXPECT_TRUE(owner_.Messages.empty());
-  EXPECT_FALSE(plugin->LoadDroppedPreset(state)) << "on its window";
+  EXPECT_FALSE(plugin->TakeDroppedPreset(state)) << "dropped on the plug-in's window";
   EXPECT_EQ(owner_.Messages.size(), 1u);
   EXPECT_EQ(plugin->GetParamValue(0), 0.25f);
   main_->Graph.Map.RemoveModule(gain);
   main_->Graph.Map.RemoveModule(plugin);
 }
 
-TEST_F(EditorForm, ModulesOfAnUnseenGraphStandBetweenTheNodesOfTheHost) {
+TEST_F(EditorForm, ArrangesModulesThatWereAddedBeforeTheGraphWasShown) {
   main_->Graph.HostOut().IsMain = true;
   TWindowEditor editor(*main_);
   for (int i = 0; i < 3; ++i) {
@@ -440,7 +440,7 @@ TEST_F(EditorForm, ModulesOfAnUnseenGraphStandBetweenTheNodesOfTheHost) {
   }
 }
 
-TEST_F(EditorForm, WithoutADisplayModulesAreFarEnoughApartForTheirNames) {
+TEST_F(EditorForm, LeavesRoomForNamesWithoutADisplay) {
   constexpr StringView name = u"A plug-in with a long name";
   THeadlessEditor editor(*main_);
   std::vector<TScenePoint> places;
@@ -457,7 +457,7 @@ TEST_F(EditorForm, WithoutADisplayModulesAreFarEnoughApartForTheirNames) {
   EXPECT_LT(places[0].X, 250) << "next to the host's inputs";
 }
 
-TEST_F(EditorForm, WithoutADisplayTheHostsNotesPassAboveTheModulesInFront) {
+TEST_F(EditorForm, LeavesRoomForTheHostsNotesWithoutADisplay) {
   THeadlessEditor editor(*main_);
   std::vector<TestModule*> modules;
   for (const bool takesNotes : {true, false, true, false}) {

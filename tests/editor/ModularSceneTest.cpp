@@ -13,7 +13,7 @@ using namespace meshlo::testing;
 class GraphScene : public ToolkitTest {
  public:
   /// Moves the pointer before the scene handles the press, as a quick user does.
-  void HurryOn(TObject*) {
+  void MovePointerAhead(TObject*) {
     const TPoint at = GetCursorPos();
     SetCursorPos(at.X + 20, at.Y + 60);
   }
@@ -138,17 +138,17 @@ TEST_F(GraphScene, ScrollsToEachOfManyPorts) {
   for (const auto& port : mixer.AllInputs) EXPECT_LT(At(*port).Y, scene_->ClientHeight());
 }
 
-TEST_F(GraphScene, ALongNameMovesNoModule) {
+TEST_F(GraphScene, LongNamesDoNotMoveModules) {
   TestModule &organ = AddModule(u"Organ", 100, 100), &echo = AddModule(u"Echo", 0, 200);
   const TPoint before[] = {At(organ), At(echo)};
   for (TestModule* module : {&organ, &echo}) module->SetCaption(String(40, u'M'));
   scene_->UpdateHint();
   EXPECT_EQ(At(organ), before[0]);
   EXPECT_EQ(At(echo), before[1]);
-  EXPECT_GT(scene_->FindBox(&echo)->ControlRect().Width(), 200) << "all of it shows, also at the left edge";
+  EXPECT_GT(scene_->FindBox(&echo)->ControlRect().Width(), 200) << "the whole name is visible, even at the left edge";
 }
 
-TEST_F(GraphScene, NewModulesStandApart) {
+TEST_F(GraphScene, NewModulesDoNotOverlap) {
   std::vector<TPoint> places;
   for (int i = 0; i < 8; ++i) {
     const TPoint at = At(graph_->Add());
@@ -161,7 +161,7 @@ TEST_F(GraphScene, NewModulesStandApart) {
   }
 }
 
-TEST_F(GraphScene, ModulesMakeRoomForEachOther) {
+TEST_F(GraphScene, PlacesModulesInFreeSpace) {
   std::vector<TRect> taken;
   const auto place = [&](TScenePoint at) {
     scene_->ChangeUpdateLock(true);  // as the main plug-in object does
@@ -178,10 +178,10 @@ TEST_F(GraphScene, ModulesMakeRoomForEachOther) {
   const TPoint wish{100, 300};
   EXPECT_EQ(place(scene_->PlaceAt(wish)), wish);
   const TPoint beside = place(scene_->PlaceAt(wish));
-  EXPECT_LT(std::hypot(beside.X - wish.X, beside.Y - wish.Y), 150) << "as near as it can";
+  EXPECT_LT(std::hypot(beside.X - wish.X, beside.Y - wish.Y), 150) << "as near as possible";
 }
 
-TEST_F(GraphScene, ArrangesModulesInTheirOrder) {
+TEST_F(GraphScene, ArrangesModulesAlongTheSignal) {
   TestModule& echo = AddModule(u"Echo", 100, 100);
   TestModule& organ = AddModule(u"Organ", 100, 100, 0);
   organ.Out().ConnectTo(&echo.In());
@@ -240,12 +240,12 @@ TEST_F(GraphScene, LongChainsStayLegibleAndScroll) {
   }
 }
 
-TEST_F(GraphScene, AWireIsDrawnFromPortToPort) {
+TEST_F(GraphScene, DragsWiresFromPortToPort) {
   TestModule& organ = AddModule(u"Organ", 150, 100);
   TestModule& echo = AddModule(u"Echo", 350, 100, 2);
   TModularIO& notes = AddPort(AddModule(u"Piano", 350, 250, 0), true, PortType::Event);
   Drag(At(organ.Out()), At(notes));
-  EXPECT_TRUE(organ.Out().Connections.empty()) << "another type";
+  EXPECT_TRUE(organ.Out().Connections.empty()) << "the ports have different types";
   Drag(At(organ.Out()), At(echo.In()));
   ASSERT_TRUE(organ.Out().IsConnectedTo(&echo.In()));
   EXPECT_EQ(scene_->DragMode(), dmNone);
@@ -264,13 +264,13 @@ TEST_F(GraphScene, AWireIsDrawnFromPortToPort) {
   EXPECT_TRUE(organ.Out().Connections[0]->Muted);
   scene_->SetViewOptions(voEvents, false);
   Drag(At(echo.In(1)), {350, 330});
-  EXPECT_EQ(organ.Out().Connections.size(), 1u) << "nobody pulls what is hidden";
+  EXPECT_EQ(organ.Out().Connections.size(), 1u) << "hidden wires cannot be dragged";
   scene_->SetViewOptions(voEvents | voAudio, false);
   Drag(At(echo.In(1)), {350, 330});
   EXPECT_TRUE(organ.Out().Connections.empty());
 }
 
-TEST_F(GraphScene, AClickOnAPortMakesNoWire) {
+TEST_F(GraphScene, ClickOnAPortConnectsNothing) {
   TestModule& organ = AddModule(u"Organ", 150, 100);
   TestModule& echo = AddModule(u"Echo", 150, 100);
   const int gap = At(echo.In()).X - At(organ.Out()).X;
@@ -283,12 +283,12 @@ TEST_F(GraphScene, AClickOnAPortMakesNoWire) {
   EXPECT_TRUE(organ.Out().Connections.empty());
   Drag(port, At(echo.In()));
   EXPECT_TRUE(organ.Out().IsConnectedTo(&echo.In()));
-  EXPECT_FALSE(scene_->ActiveIO()) << "or the next module would be joined to it";
+  EXPECT_FALSE(scene_->ActiveIO()) << "otherwise the next module would be connected to it";
 }
 
-TEST_F(GraphScene, AWireEndsWhereAQuickHandLetsGo) {
+TEST_F(GraphScene, WireEndsWhereTheButtonIsReleased) {
   TestModule &organ = AddModule(u"Organ", 150, 100), &echo = AddModule(u"Echo", 350, 100);
-  scene_->OnPress = On<&GraphScene::HurryOn>(this);
+  scene_->OnPress = On<&GraphScene::MovePointerAhead>(this);
   Drag(At(organ.Out()), At(echo.In()));
   EXPECT_TRUE(organ.Out().IsConnectedTo(&echo.In()));
   const TPoint wire = At(*organ.Out().Connections[0]);
@@ -296,10 +296,10 @@ TEST_F(GraphScene, AWireEndsWhereAQuickHandLetsGo) {
   EXPECT_EQ(scene_->ScreenToClient(GetCursorPos()), wire) << "ready for the next drag";
   Press(At(echo.In()));
   Mouse(Form, MouseAction::Up, 300, 300);
-  EXPECT_TRUE(organ.Out().Connections.empty()) << "a busy program hears of no movement in between";
+  EXPECT_TRUE(organ.Out().Connections.empty()) << "a busy program may receive no movement in between";
 }
 
-TEST_F(GraphScene, AWireReachesWhatLiesAtTheEdgeOfTheView) {
+TEST_F(GraphScene, WireReachesModulesAtTheEdgeOfTheView) {
   TestModule &organ = AddModule(u"Organ", 150, 100), &echo = AddModule(u"Echo", 600, 100);
   AddModule(u"Choir", 1200, 100);
   scene_->ScrollToXY(At(echo).X - scene_->ClientWidth() + 4, 0);
@@ -317,7 +317,7 @@ TEST_F(GraphScene, AWireReachesWhatLiesAtTheEdgeOfTheView) {
   EXPECT_EQ(opened, 1);
 }
 
-TEST_F(GraphScene, AWireGoesWhileItIsInTheHand) {
+TEST_F(GraphScene, DraggedWireCanBeDeleted) {
   TestModule& organ = AddModule(u"Organ", 150, 100);
   TestModule& echo = AddModule(u"Echo", 350, 100);
   organ.Out().ConnectTo(&echo.In());
@@ -332,14 +332,14 @@ TEST_F(GraphScene, AWireGoesWhileItIsInTheHand) {
   Settle();
 }
 
-TEST_F(GraphScene, TheHintNamesTheModuleUnderTheMouseForAsLongAsItLives) {
+TEST_F(GraphScene, HintNamesTheModuleUnderTheMouse) {
   TestModule& organ = AddModule(u"Organ", 100, 150);
   const TPoint at = At(organ);
   Mouse(Form, MouseAction::Move, 300, 300);
   Application->DoMouseIdle();
   Mouse(Form, MouseAction::Move, at.X, at.Y);
   Application->DoMouseIdle();
-  EXPECT_EQ(scene_->FindBox(&organ)->PaintBox()->Hint(), u"|^dOrgan") << "the box lies over the scene";
+  EXPECT_EQ(scene_->FindBox(&organ)->PaintBox()->Hint(), u"|^dOrgan") << "the box covers the scene";
   organ.SetCaption(u"Choir");
   scene_->UpdateHint();
   EXPECT_EQ(scene_->Hint(), u"|^dChoir");
@@ -355,7 +355,7 @@ TEST_F(GraphScene, TheMouseSetsGainAndMute) {
   TModularConnection& wire = *organ.Out().ConnectTo(&echo.In());
   const TPoint at = At(wire);
   Drag(at, {at.X + 2, at.Y - 2});
-  EXPECT_EQ(wire.Gain, 1) << "a click that slipped";
+  EXPECT_EQ(wire.Gain, 1) << "a click during which the mouse slipped";
   Press(at);
   DragOn({at.X, at.Y - 100});
   EXPECT_EQ(scene_->DragMode(), dmWireGain);
@@ -390,11 +390,11 @@ TEST_F(GraphScene, TheMouseSetsGainAndMute) {
   Click(Form, At(eventWire).X, At(eventWire).Y, 1);
   EXPECT_FALSE(eventWire.Muted);
   Press(At(eventWire));
-  EXPECT_EQ(scene_->DragMode(), dmRubberBand) << "nothing to set: it is ground";
+  EXPECT_EQ(scene_->DragMode(), dmRubberBand) << "wires for events have no commands";
   Mouse(Form, MouseAction::Up, 0, 0);
 }
 
-TEST_F(GraphScene, TheNameIsPartOfTheModule) {
+TEST_F(GraphScene, ModulesCanBeDraggedByTheirNames) {
   TestModule& organ = AddModule(u"Organ with a long name", 300, 100);
   TestModule &echo = AddModule(u"Echo", 150, 200), &choir = AddModule(u"Choir", 450, 200);
   TModularConnection& wire = *echo.Out().ConnectTo(&choir.In());
@@ -408,7 +408,7 @@ TEST_F(GraphScene, TheNameIsPartOfTheModule) {
   const TPoint before = At(organ), name = At(wire);
   Drag(name, {name.X + 20, name.Y + 30});
   EXPECT_EQ(At(organ), (TPoint{before.X + 20, before.Y + 30}));
-  EXPECT_EQ(wire.Gain, 1) << "its arrow lies behind the name";
+  EXPECT_EQ(wire.Gain, 1) << "its arrow is behind the name";
 
   const TPoint dot = At(choir.In());
   putNameOn(dot);
@@ -416,10 +416,10 @@ TEST_F(GraphScene, TheNameIsPartOfTheModule) {
   EXPECT_EQ(scene_->HitTest(0, static_cast<float>(dot.X - 8), static_cast<float>(dot.Y)).Part, 0);
   choir.In().DisconnectAll();
   Drag(At(echo.Out()), {dot.X - 8, dot.Y});
-  EXPECT_TRUE(echo.Out().IsConnectedTo(&choir.In())) << "a wire looks for ports";
+  EXPECT_TRUE(echo.Out().IsConnectedTo(&choir.In())) << "a dragged wire finds only ports";
 }
 
-TEST_F(GraphScene, EscapeLeavesEverythingAsItWas) {
+TEST_F(GraphScene, EscapeUndoesADrag) {
   TestModule &organ = AddModule(u"Organ", 150, 100), &echo = AddModule(u"Echo", 350, 100);
   TModularConnection& wire = *organ.Out().ConnectTo(&echo.In(), {.Gain = 0.5f});
   const TPoint module = At(echo);
@@ -441,7 +441,7 @@ TEST_F(GraphScene, EscapeLeavesEverythingAsItWas) {
   }
 }
 
-TEST_F(GraphScene, ADialogThatOpensDuringADragChangesNothing) {
+TEST_F(GraphScene, DialogDuringADragKeepsTheCurrentState) {
   TestModule &organ = AddModule(u"Organ", 150, 100), &echo = AddModule(u"Echo", 350, 100);
   TModularConnection& wire = *organ.Out().ConnectTo(&echo.In());
   for (const TPoint from : {At(wire), At(echo.In()), At(organ)}) {
@@ -475,7 +475,7 @@ TEST_F(GraphScene, OpensNoMenuWhileABoxIsDragged) {
   EXPECT_EQ(scene_->DragMode(), dmNone);
 }
 
-TEST_F(GraphScene, BoxesMove) {
+TEST_F(GraphScene, DragsBoxes) {
   TestModule& organ = AddModule(u"Organ", 150, 100);
   AddModule(u"Echo", 250, 120).In().ConnectTo(&organ.Out());
   Settle();
@@ -494,7 +494,7 @@ TEST_F(GraphScene, BoxesMove) {
   EXPECT_EQ(after, (TPointF{before.X + 60, before.Y + 30}));
 }
 
-TEST_F(GraphScene, AWireOnABoxOffersItsHiddenPorts) {
+TEST_F(GraphScene, WireDroppedOnABoxOffersHiddenPorts) {
   TestModule& organ = AddModule(u"Organ", 150, 100);
   TestModule& echo = AddModule(u"Echo", 350, 100, 2);
   TModularIO& hidden = echo.In(1);
@@ -521,7 +521,7 @@ TEST_F(GraphScene, AWireOnABoxOffersItsHiddenPorts) {
   EXPECT_FALSE(IsQuickMenuActive()) << "its own inputs would close a loop";
 }
 
-TEST_F(GraphScene, AWireThatIsPulledToABoxStaysUntilAnEntryIsChosen) {
+TEST_F(GraphScene, WireDroppedOnABoxStaysConnectedUntilAPortIsChosen) {
   TestModule& organ = AddModule(u"Organ", 150, 100);
   TestModule& echo = AddModule(u"Echo", 350, 100, 2);
   echo.In(1).SetName(u"Side chain");
@@ -571,7 +571,7 @@ TEST_F(GraphScene, MenusOfModulesAndPorts) {
   EXPECT_FALSE(scene_->FindPort(&organ.Out()));
 }
 
-TEST_F(GraphScene, DroppedFilesFindTheirPlace) {
+TEST_F(GraphScene, FindsPortsForDroppedFiles) {
   TestModule& organ = AddModule(u"Organ", 150, 100);
   TestModule& echo = AddModule(u"Echo", 350, 100);
   TModularConnection& wire = *organ.Out().ConnectTo(&echo.In());
@@ -585,14 +585,14 @@ TEST_F(GraphScene, DroppedFilesFindTheirPlace) {
   const auto target = find(At(wire), place);
   EXPECT_EQ(target.Port, &organ.Out());
   EXPECT_EQ(target.SecondPort, &echo.In());
-  EXPECT_FALSE(find(At(echo), place).Port) << "none is the main one";
+  EXPECT_FALSE(find(At(echo), place).Port) << "no port is the main one";
   echo.In().IsMain = true;
   EXPECT_EQ(find(At(echo), place).Port, &echo.In());
   EXPECT_EQ(place.X, At(echo.In()).X - 75);
   EXPECT_FALSE(find({350, 350}, place).Port);
 }
 
-TEST_F(GraphScene, NewModulesComeIntoView) {
+TEST_F(GraphScene, PlacesNewModulesInView) {
   AddModule(u"Far", 3000, 2000);
   scene_->ScrollToXY(1000, 500);
   TestModule& organ = graph_->Add(u"Organ");
@@ -603,10 +603,10 @@ TEST_F(GraphScene, NewModulesComeIntoView) {
   const TPoint there = At(organ);
   EXPECT_EQ(there, (TPoint{100, 70}));
   scene_->PlaceModule(organ, AutomaticPlace, true);
-  EXPECT_NE(At(organ), there) << "the place was for one module";
+  EXPECT_NE(At(organ), there) << "the place was used up by the first module";
 }
 
-TEST_F(GraphScene, IsEditedWhileBlocksRun) {
+TEST_F(GraphScene, CanBeEditedWhileBlocksAreProcessed) {
   TestModule& organ = AddModule(u"Organ", 150, 100, 0);
   organ.Work = [](TestModule& module, std::uint32_t frames) {
     std::fill_n(module.Out().Buffer(), 2 * frames, 0.5f);
@@ -638,7 +638,7 @@ TEST_F(GraphScene, IsEditedWhileBlocksRun) {
   organ.SetOwnLatency(100);
   graph_->Map.ModuleChanged();
   tick();
-  EXPECT_GT(scene_->FindBox(&organ)->ControlRect().Height(), before.Height()) << "says so";
+  EXPECT_GT(scene_->FindBox(&organ)->ControlRect().Height(), before.Height()) << "the latency is shown";
   graph_->Map.RemoveModule(&organ);
 }
 
@@ -684,7 +684,7 @@ class PluginScene : public GraphScene {
   TModularPlugin *first_ = nullptr, *second_ = nullptr;
 };
 
-TEST_F(PluginScene, ADoubleClickShowsOneEditor) {
+TEST_F(PluginScene, DoubleClickShowsOneEditor) {
   DoubleClick(*first_);
   EXPECT_TRUE(first_->FormCallback().IsOpen());
   DoubleClick(*second_);
@@ -710,7 +710,7 @@ TEST_F(PluginScene, MenusShowParametersAndDelete) {
   MainQueue::Queue([&] {
     TMenuItem& params = *Find(*Find(*ActiveQuickMenu->Items(), u"Inputs"), u"Parameters");
     params[0]->Click();
-    EXPECT_TRUE(Find(params, param)->Checked()) << "the same one by its name";
+    EXPECT_TRUE(Find(params, param)->Checked()) << "the same parameter in the list";
     CloseActiveQuickMenu();
   });
   Click(Form, At(plugin).X, At(plugin).Y, 1);
@@ -721,7 +721,7 @@ TEST_F(PluginScene, MenusShowParametersAndDelete) {
   EXPECT_EQ(graph_->Map.Modules.size(), 1u);
 }
 
-TEST(PortGrid, ManyPortsStandInColumns) {
+TEST(PortGrid, ArrangesManyPortsInColumns) {
   const auto grid = [](int ports) {
     const TPortGrid found = ComputePortGrid(ports);
     return std::pair(found.Rows, found.Columns);

@@ -96,7 +96,7 @@ TEST_F(InstalledPluginWindow, ShowsEditorsOfBothFormats) {
   EXPECT_TRUE(Windows().empty());
 }
 
-TEST_F(InstalledPluginWindow, StaysWhereItWasRolledUpWhileItIsHidden) {
+TEST_F(InstalledPluginWindow, KeepsItsPlaceWhenHiddenWhileRolledUp) {
   TModularPlugin& module = Add(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so");
   module.ShowEditor(EditorMode::Show);
   ASSERT_EQ(Windows().size(), 1u);
@@ -113,7 +113,7 @@ TEST_F(InstalledPluginWindow, StaysWhereItWasRolledUpWhileItIsHidden) {
   graph_.Map.RemoveModule(&module);
 }
 
-TEST_F(InstalledPluginWindow, TellsWindowManagersThatItsEditorHasOneSize) {
+TEST_F(InstalledPluginWindow, ReportsAFixedSizeToTheWindowManager) {
   TModularPlugin& module = Add(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so");
   module.ShowEditor(EditorMode::Show);
   ASSERT_EQ(Windows().size(), 1u);
@@ -126,7 +126,7 @@ TEST_F(InstalledPluginWindow, TellsWindowManagersThatItsEditorHasOneSize) {
   graph_.Map.RemoveModule(&module);
 }
 
-TEST_F(InstalledPluginWindow, LeavesItsEditorTimeToDrawForTheFirstTime) {
+TEST_F(InstalledPluginWindow, GivesItsEditorTimeForTheFirstDrawing) {
   const String path = ToUtf16(TestPluginsDir() + "/Vst2Probe.so");
   const LibraryHandle library = LoadLibrary(path);
   Vst2Probe& probe = *Entry<GetVst2Probe>(library, "GetProbe")();
@@ -139,14 +139,14 @@ TEST_F(InstalledPluginWindow, LeavesItsEditorTimeToDrawForTheFirstTime) {
   Windows().front()->Close();
   EXPECT_GE(GetPerformanceSeconds() - start, 0.1);
   const auto calls = [&](int opcode) { return std::ranges::count(probe.Calls, std::to_string(opcode) + " 0 0"); };
-  EXPECT_GT(calls(vst2::effEditIdle), 0) << "it draws only when it is called";
+  EXPECT_GT(calls(vst2::effEditIdle), 0) << "the editor draws only in this call";
   EXPECT_EQ(calls(vst2::effEditClose), 1);
 
   probe.CrashWhenIdle = true;
   probe.Calls.clear();
   module.ShowEditor(EditorMode::Show);
   Windows().front()->Close();
-  EXPECT_EQ(calls(vst2::effEditIdle), 1) << "it may hold a lock now, for which the next call would wait";
+  EXPECT_EQ(calls(vst2::effEditIdle), 1) << "after the crash, another call could deadlock";
   graph_.Map.RemoveModule(&module);
   FreeLibrary(library);
 }

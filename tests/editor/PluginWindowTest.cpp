@@ -48,7 +48,7 @@ class PluginWindow : public ToolkitTest {
 
 }  // namespace
 
-TEST_F(PluginWindow, IsAsLargeAsTheEditorNeeds) {
+TEST_F(PluginWindow, TakesTheSizeOfTheEditor) {
   TWrapperPluginForm& form = Open();
   EXPECT_TRUE(Editor().IsOpen);
   EXPECT_EQ(SizeOf(*form.EditorArea), (TPoint{300, 200}));
@@ -60,20 +60,20 @@ TEST_F(PluginWindow, IsAsLargeAsTheEditorNeeds) {
   EXPECT_EQ(SizeOf(*form.PluginSheet), (TPoint{420, 200}));
 }
 
-TEST_F(PluginWindow, ComesBackOntoTheScreenWhereItGrows) {
+TEST_F(PluginWindow, MovesOntoTheScreenWhenItGrows) {
   TWrapperPluginForm& form = Open();
   const TRect area = form.GetMonitor()->WorkAreaRect();
   const TPoint place{area.Right - 200, area.Bottom - 100};
   form.SetBounds(place.X, place.Y, form.Width(), form.Height());
   window_->FitToEditor();
-  EXPECT_EQ((TPoint{form.Left(), form.Top()}), place) << "somebody put it there";
+  EXPECT_EQ((TPoint{form.Left(), form.Top()}), place) << "the user has put it there";
   Editor().Width = 420;
   window_->FitToEditor();
   EXPECT_EQ(form.BoundsRect().Right, area.Right);
   EXPECT_EQ(form.Top(), place.Y);
 }
 
-TEST_F(PluginWindow, RollsUpAndClosesTheEditorMeanwhile) {
+TEST_F(PluginWindow, ClosesTheEditorWhileRolledUp) {
   TWrapperPluginForm& form = Open();
   const TPoint size = SizeOf(form);
   const auto doubleClick = [&] { Click(&form, 20, 12, 0, 0, 2); };
@@ -89,7 +89,7 @@ TEST_F(PluginWindow, RollsUpAndClosesTheEditorMeanwhile) {
   EXPECT_EQ(Editor().Opened, 2);
 }
 
-TEST_F(PluginWindow, KnowsWhereItWasBeforeItWasRolledUpOrMaximised) {
+TEST_F(PluginWindow, RemembersItsPositionWhenRolledUpOrMaximised) {
   module_.Limits = {200, 100, INT_MAX, INT_MAX};
   TWrapperPluginForm& form = Open();
   form.SetBounds(100, 150, form.Width(), form.Height());
@@ -107,7 +107,7 @@ TEST_F(PluginWindow, KnowsWhereItWasBeforeItWasRolledUpOrMaximised) {
   EXPECT_EQ(window_->GetPosition(), before);
 }
 
-TEST_F(PluginWindow, TheEditorFollowsInSteps) {
+TEST_F(PluginWindow, ResizesTheEditorInSteps) {
   module_.Limits = {200, 100, 1000, 800};
   module_.Step = {16, 8};
   TWrapperPluginForm& form = Open();
@@ -116,12 +116,12 @@ TEST_F(PluginWindow, TheEditorFollowsInSteps) {
   EXPECT_EQ(form.PluginSheet->Width(), 437);
   EXPECT_EQ(Editor().Width, 424);
   EXPECT_EQ(form.EditorArea->Left(), 6);
-  EXPECT_EQ(form.Width(), 437 + frame) << "it does not go back";
+  EXPECT_EQ(form.Width(), 437 + frame) << "the window keeps the size that the user chose";
   form.SetWidth(2000);
   EXPECT_EQ(Editor().Width, 1000);
 }
 
-TEST_F(PluginWindow, FillsTheScreenWhenTheEditorCan) {
+TEST_F(PluginWindow, FillsTheScreenIfTheEditorCan) {
   module_.Limits = {200, 100, INT_MAX, INT_MAX};
   TWrapperPluginForm& form = Open();
   const TPoint size = SizeOf(form);
@@ -134,7 +134,7 @@ TEST_F(PluginWindow, FillsTheScreenWhenTheEditorCan) {
   EXPECT_EQ(SizeOf(form), size);
 }
 
-TEST_F(PluginWindow, OfAnEditorFromALargerScreenIsMaximised) {
+TEST_F(PluginWindow, IsMaximisedForAnEditorFromALargerScreen) {
   module_.Limits = {200, 100, INT_MAX, INT_MAX};
   Editor().Size = {5000, 3000};
   TWrapperPluginForm& form = Open();
@@ -146,7 +146,7 @@ TEST_F(PluginWindow, OfAnEditorFromALargerScreenIsMaximised) {
   EXPECT_LE(form.BoundsRect().Right, area.Right);
 }
 
-TEST_F(PluginWindow, ButtonsWithoutRoomGoFromTheLeft) {
+TEST_F(PluginWindow, HidesButtonsWithoutRoomFromTheLeft) {
   module_.Programs = {u"One", u"Two"};
   TWrapperPluginForm& form = Open();
   const std::vector<TControl*> buttons{form.PresetSelect, form.PrevPresetBtn, form.NextPresetBtn, form.CaptionizeBtn,
@@ -205,7 +205,7 @@ TEST_F(PluginWindow, SwitchesToTheSettingsOfThePlugin) {
   EXPECT_EQ(window_->GetActiveSheet(), 0);
 }
 
-TEST_F(PluginWindow, KeepsItsOwnKeys) {
+TEST_F(PluginWindow, HandlesItsOwnKeys) {
   TWrapperPluginForm& form = Open();
   form.SetFocus();
   PressKey(&form, MacKey::F1);
@@ -221,7 +221,7 @@ TEST_F(PluginWindow, KeepsItsOwnKeys) {
   EXPECT_THAT(module_.Calls, ElementsAre("close", "hide"));
 }
 
-TEST_F(PluginWindow, SaysWhenThereIsNoEditor) {
+TEST_F(PluginWindow, ShowsThatThereIsNoEditor) {
   Editor().Exists = false;
   TWrapperPluginForm& form = Open();
   EXPECT_TRUE(form.NoEditorLabel->Visible());
@@ -230,13 +230,13 @@ TEST_F(PluginWindow, SaysWhenThereIsNoEditor) {
   EXPECT_GT(form.PluginSheet->Height(), 20);
 }
 
-TEST_F(PluginWindow, SaysWhyAPluginShowsNothing) {
+TEST_F(PluginWindow, ShowsWhyAPluginHasNoEditor) {
   Editor().Exists = false;
   module_.Problem = u"Its file is gone";
   EXPECT_EQ(Open().NoEditorLabel->Caption(), module_.Problem);
 }
 
-TEST_F(PluginWindow, MayGoWhileItHandlesTheMouse) {
+TEST_F(PluginWindow, CanBeDeletedInAMouseHandler) {
   TWrapperPluginForm& form = Open();
   module_.OnRename = [this] { window_.reset(); };
   constexpr int middle = 2;
@@ -245,7 +245,7 @@ TEST_F(PluginWindow, MayGoWhileItHandlesTheMouse) {
   EXPECT_THAT(module_.Calls, ElementsAre("hide"));
 }
 
-TEST_F(PluginWindow, SaysThatThePluginHasFailedInPlaceOfItsEditor) {
+TEST_F(PluginWindow, ShowsTheProblemInPlaceOfTheEditor) {
   TWrapperPluginForm& form = Open();
   EXPECT_FALSE(form.NoEditorLabel->Visible());
   module_.Problem = u"It crashed";
@@ -268,7 +268,7 @@ TEST_F(PluginWindow, OffersDroppedFilesToTheModule) {
   EXPECT_THAT(module_.Calls, ElementsAre("change", "load a.wav"));
 }
 
-TEST_F(PluginWindow, PassesMouseAndDropsOnWhereTheEditorIsMadeOfControls) {
+TEST_F(PluginWindow, PassesMouseAndDropsToEditorsMadeOfControls) {
   TWrapperPluginForm& form = Open();
   const Owned<TForm> editor(NewBy<TForm>(&TForm::CreateNew, nullptr));
   auto* const knob = New<TControl>(editor.get());
@@ -299,7 +299,7 @@ TEST_F(PluginWindow, PassesMouseAndDropsOnWhereTheEditorIsMadeOfControls) {
   EXPECT_THAT(module_.Calls, ElementsAre("change", "load a.wav"));
 }
 
-TEST_F(PluginWindow, ShowsTheNameOfThePresetAsItIs) {
+TEST_F(PluginWindow, ShowsPresetNamesUnchanged) {
   module_.Programs = {u"Pads & Strings"};
   TWrapperPluginForm& form = Open();
   window_->SetPresetName(u"Pads & Strings");

@@ -66,10 +66,10 @@ TEST_P(SampleSheet, DrawThePicturesForPeople) {
   Save("sample-sheet-legacy", 558, 306);
 }
 
-TEST_P(SampleSheet, ShortensNamesThatWouldRunIntoEachOther) {
+TEST_P(SampleSheet, ShortensNamesThatWouldOverlap) {
   TQuickLabel &start = *Find<TQuickLabel>(u"SmpStartLabel"), &length = *Find<TQuickLabel>(u"SmpEndLabel");
   sheet_->FitLabels();
-  EXPECT_FALSE((start.Options() | length.Options()) & loEndEllipsis) << "as they are written";
+  EXPECT_FALSE((start.Options() | length.Options()) & loEndEllipsis) << "untranslated names fit";
   start.SetCaption(u"SAMPLE BEGINNING");
   sheet_->FitLabels();
   int width = 0, height = 0;
@@ -141,7 +141,7 @@ TEST_P(SampleSheet, ShowsAndChangesTheSettings) {
   EXPECT_TRUE(module_.Sample.IsEmpty());
 }
 
-TEST_P(SampleSheet, TellsOfADragOnce) {
+TEST_P(SampleSheet, AnnouncesADragOnce) {
   sheet_->AttachCallback(&module_);
   auto* const wheel = Find<TVectorWheel>(u"FXAttackWheel");
   for (const int value : {10, 20, 30}) wheel->ChangeValue(value, true);
@@ -152,7 +152,7 @@ TEST_P(SampleSheet, TellsOfADragOnce) {
   EXPECT_EQ(module_.Calls.size(), 2u);
 }
 
-TEST_P(SampleSheet, LetsTheMouseTakeTheChangedSoundToAFolderThatIsNotThereYet) {
+TEST_P(SampleSheet, DragsTheProcessedSoundIntoANewFolder) {
   sheet_->AttachCallback(&module_);
   ASSERT_TRUE(module_.Sample.LoadSample(folder_.File(u"Drum loop.wav")));
   sheet_->UpdateFromSample();
@@ -196,7 +196,7 @@ TEST_P(SampleSheet, Stretches) {
   sheet_->StretchModeSelect->ChangeValue(0, true);
   Turn(u"PitchShiftWheel", 700);
   EXPECT_EQ(+Params().PitchShift, 700);
-  EXPECT_EQ(+Params().StretchMode, smAuto) << "resampling knows no pitch";
+  EXPECT_EQ(+Params().StretchMode, smAuto) << "resampling cannot change only the pitch";
   EXPECT_TRUE(sheet_->AutoStretchModeLabel->Visible());
   EXPECT_EQ(sheet_->AutoStretchModeLabel->Caption(), u"e3 generic");
 

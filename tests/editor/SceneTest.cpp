@@ -93,13 +93,13 @@ TEST_F(Scenes, ZoomKeepsThePointUnderTheMouse) {
   EXPECT_EQ(scene_->ZoomX(), 10);
 }
 
-TEST_F(Scenes, NoNotchOfTheWheelZoomsTheOtherWay) {
+TEST_F(Scenes, WheelNeverZoomsInTheWrongDirection) {
   const struct {
     float Zoom, Turned, Wanted;
-  } cases[] = {{1, 0.9f, 1},  // items in one line fit at any zoom
+  } cases[] = {{1, 0.9f, 1},        // items in one line fit at any zoom
                {1, 1.1f, 1.1f},     //
                {9.5f, 1.1f, 10},    //
-               {20, 1.1f, 20},  // possible after zooming to a rectangle
+               {20, 1.1f, 20},      // possible after zooming to a rectangle
                {20, 0.9f, 18},      //
                {0.5f, 0.9f, 0.5f},  //
                {0.5f, 1.1f, 0.55f}};
@@ -179,7 +179,7 @@ TEST_F(Scenes, TheRightButtonZoomsToARectangle) {
   EXPECT_NEAR(shown.Right, wanted.Right, 1);
   EXPECT_NEAR(shown.Bottom, wanted.Bottom, 1);
   draw({100, 100}, {108, 140});
-  EXPECT_NEAR(scene_->VisibleSceneRect().Right, before.Right, 1) << "a small one goes back";
+  EXPECT_NEAR(scene_->VisibleSceneRect().Right, before.Right, 1) << "a small rectangle shows the previous view";
 }
 
 TEST_F(Scenes, ShowAllAndGoBack) {
@@ -195,7 +195,7 @@ TEST_F(Scenes, ShowAllAndGoBack) {
   EXPECT_NEAR(scene_->VisibleSceneRect().Right, part.Right, 1);
   scene_->ZoomBack();
   scene_->ZoomBack();
-  EXPECT_NEAR(scene_->VisibleSceneRect().Right, part.Right, 1) << "twice is once round";
+  EXPECT_NEAR(scene_->VisibleSceneRect().Right, part.Right, 1) << "two calls return to the same view";
 }
 
 TEST_F(Scenes, TheMinimapShowsAndMovesTheView) {
@@ -217,7 +217,7 @@ TEST_F(Scenes, TheMinimapShowsAndMovesTheView) {
   Mouse(Form, MouseAction::Up, inside.X + 30, inside.Y);
   EXPECT_NE(scene_->HPos(), before);
   const int moved = GetCursorPos().X - Form->ClientToScreen(inside).X;
-  EXPECT_NEAR(moved, 30, 1) << "the view follows the hand, and the pointer comes back on it";
+  EXPECT_NEAR(moved, 30, 1) << "the frame follows the pointer, which reappears on it";
 
   map.Command(mcTopLeft);
   EXPECT_EQ(map.Left(), scene_->MarginX);
@@ -245,14 +245,14 @@ TEST_F(Scenes, TheMinimapIsMovedAndResizedByHand) {
   EXPECT_EQ(map.BoundsRect(), docked.Moved(-50, -40));
   EXPECT_EQ(map.Corner(), TMinimapCorner::Free);
   drag(inside, {44, 36});
-  EXPECT_EQ(map.BoundsRect(), docked) << "near a corner it goes there";
+  EXPECT_EQ(map.BoundsRect(), docked) << "it snaps into the corner";
   EXPECT_EQ(map.Corner(), TMinimapCorner::BottomRight);
 
   drag({3, map.Height() - 3}, {-20, 0});
   EXPECT_EQ(map.BoundsRect(), (TRect{docked.Left - 20, docked.Top, docked.Right, docked.Bottom}));
   EXPECT_EQ(map.SizeMode(), TMinimapSize::ByHand);
   drag({3, map.Height() - 3}, {150, 0});
-  EXPECT_EQ(map.Width(), 64) << "not smaller";
+  EXPECT_EQ(map.Width(), 64) << "the least width";
   EXPECT_EQ(map.Left() + map.Width(), docked.Right);
   map.Command(mcNextSize);
   EXPECT_EQ(map.SizeMode(), TMinimapSize::Tiny);
@@ -287,7 +287,7 @@ TEST_F(Scenes, ZoomingUpdatesWhatIsUnderThePointer) {
   EXPECT_FALSE(scene_->Hover());
 }
 
-TEST_F(Scenes, ViewsAreKeptInProjects) {
+TEST_F(Scenes, ProjectsStoreViews) {
   scene_->ZoomAt(first_->Anchor(), {5, 4});
   scene_->Minimap()->Command(mcTopRight);
   const std::vector<std::byte> state = scene_->GetViewState();
@@ -295,7 +295,7 @@ TEST_F(Scenes, ViewsAreKeptInProjects) {
   const TRectF view = scene_->VisibleSceneRect();
   scene_->ZoomToContent(false);
   scene_->SetViewState(state);
-  EXPECT_EQ(scene_->GetViewState(), state) << "though nobody has seen it";
+  EXPECT_EQ(scene_->GetViewState(), state) << "although the scene was never shown";
   scene_->SetViewActive(true);
   scene_->UpdateHint();
   EXPECT_EQ(scene_->ZoomX(), 5);
@@ -306,7 +306,7 @@ TEST_F(Scenes, ViewsAreKeptInProjects) {
   scene_->SetBounds(0, 0, scene_->Width() / 2, scene_->Height());
   scene_->SetViewState(state);
   scene_->UpdateHint();
-  EXPECT_EQ(scene_->GetZoomRects().Current.Right, scene_->VisibleSceneRect().Right) << "of a smaller window";
+  EXPECT_EQ(scene_->GetZoomRects().Current.Right, scene_->VisibleSceneRect().Right) << "the window is smaller";
 
   FancyAnimationsLevel = 2;
   scene_->ToggleZoomAll(true);
@@ -314,17 +314,17 @@ TEST_F(Scenes, ViewsAreKeptInProjects) {
   scene_->UpdateHint();
   FancyAnimationsLevel = 0;
   RunFor(std::chrono::milliseconds(200));
-  EXPECT_EQ(scene_->ZoomX(), 5) << "while the view was on its way to another place";
+  EXPECT_EQ(scene_->ZoomX(), 5) << "set during an animation";
 
   std::vector<std::byte> damaged(324, std::byte{0xFF});
   damaged[0] = std::byte{1};
   damaged[1] = damaged[2] = damaged[3] = std::byte{0};
   scene_->SetViewState(damaged);
   scene_->UpdateHint();
-  EXPECT_EQ(scene_->ZoomX(), 5) << "no number";
+  EXPECT_EQ(scene_->ZoomX(), 5) << "NaN is ignored";
 }
 
-TEST_F(Scenes, AllContentShowsInTheFinalSize) {
+TEST_F(Scenes, ShowsAllContentInTheFinalSize) {
   second_->SetPosition(900, 100);
   scene_->RefreshContent();
   scene_->SetZoom(5, 5);
@@ -343,10 +343,10 @@ TEST_F(Scenes, AllContentShowsInTheFinalSize) {
   scene_->SetZoom(3, 3);
   scene_->UpdateHint();
   scene_->UpdateHint();
-  EXPECT_EQ(scene_->ZoomX(), 3) << "from now on the user decides";
+  EXPECT_EQ(scene_->ZoomX(), 3) << "the user's zoom is kept";
 }
 
-TEST_F(Scenes, ItemsThatHaveGrownComeApartAndGoBack) {
+TEST_F(Scenes, SeparatesItemsThatHaveGrown) {
   scene_->SetZoom(4, 4);
   scene_->ScrollToXY(60, 40);
   scene_->SeparateItems();
@@ -355,7 +355,7 @@ TEST_F(Scenes, ItemsThatHaveGrownComeApartAndGoBack) {
   const TRectF before = scene_->VisibleSceneRect();
   scene_->SeparateItems();
   EXPECT_TRUE(Intersection(first_->ControlRect(), second_->ControlRect()).Empty());
-  EXPECT_NEAR(scene_->VisibleSceneRect().Left, before.Left, 1) << "what was in view stays there";
+  EXPECT_NEAR(scene_->VisibleSceneRect().Left, before.Left, 1) << "the view still begins at the same place";
   scene_->ZoomBack();
   EXPECT_FLOAT_EQ(scene_->ZoomX(), 0.5f);
 }

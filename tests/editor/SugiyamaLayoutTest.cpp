@@ -48,7 +48,7 @@ TEST(SugiyamaLayout, LeavesRoomForEdgesThatPassAColumn) {
   EXPECT_GT(std::abs(direct - middle), 20) << "the direct edge does not run through the node";
 }
 
-TEST(SugiyamaLayout, CoversNoEdgeThatPasses) {
+TEST(SugiyamaLayout, DoesNotCoverPassingEdges) {
   // A chain whose first node also feeds all others, and strips of different length that end at one node.
   std::vector<Edge> chain{{0, 1}}, strips;
   for (int i = 1; i < 25; ++i) chain.insert(chain.end(), {{0, i}, {i, i + 1}});
@@ -74,7 +74,7 @@ TEST(SugiyamaLayout, CoversNoEdgeThatPasses) {
   }
 }
 
-TEST(SugiyamaLayout, StandsSingleNodesIntoTheShortestColumns) {
+TEST(SugiyamaLayout, PutsSingleNodesIntoTheShortestColumns) {
   const TSugiyamaLayout layout = Arranged(20, {});
   int first = 0;
   for (int i = 0; i < 20; ++i) first += layout.Node(i).X == 12;
@@ -83,7 +83,7 @@ TEST(SugiyamaLayout, StandsSingleNodesIntoTheShortestColumns) {
   EXPECT_EQ(joined.Node(4).X, joined.Node(2).X);
 }
 
-TEST(SugiyamaLayout, OpensCyclesAndRefusesWhatItCannotOpen) {
+TEST(SugiyamaLayout, BreaksCyclesOrRaisesAnException) {
   const TSugiyamaLayout pair = Arranged(2, {{0, 1}, {1, 0}});
   EXPECT_LT(pair.Node(0).X, pair.Node(1).X);
   // The only edges that can be reversed leave nodes with many other edges.
@@ -95,7 +95,7 @@ TEST(SugiyamaLayout, OpensCyclesAndRefusesWhatItCannotOpen) {
   EXPECT_THROW(Arranged(2, {{0, 1}, {1, 1}}), Exception);
 }
 
-TEST(SugiyamaLayout, NeverLaysNodesOverEachOther) {
+TEST(SugiyamaLayout, NodesNeverOverlap) {
   std::mt19937 random(7);
   for (int round = 0; round < 50; ++round) {
     const int count = 2 + static_cast<int>(random() % 40);

@@ -52,7 +52,7 @@ class SharedResources : public ToolkitTest {
 
 }  // namespace
 
-TEST_F(SharedResources, FindThePictureOfAPluginByItsName) {
+TEST_F(SharedResources, FindTheImageOfAPluginByItsName) {
   AddPicture(u"Thumbnails/Sub/foo.PNG", 10);
   AddPicture(u"Database/foo.png", 11);
   AddPicture(u"Database/Bar.png", 12);
@@ -72,7 +72,7 @@ TEST_F(SharedResources, FindThePictureOfAPluginByItsName) {
   EXPECT_EQ(WidthOf(u"Foo"), 10) << "each file is loaded once";
 }
 
-TEST_F(SharedResources, KeepWhatTheUserChose) {
+TEST_F(SharedResources, KeepTheUsersSettings) {
   EXPECT_TRUE(SynthResModule().MenuAsTree());
   SynthResModule().SetMenuAsTree(false);
   FreeSynthResModule();
