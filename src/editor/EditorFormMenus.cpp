@@ -12,7 +12,7 @@
 
 namespace meshlo {
 
-/// An item of a menu. An item with a higher level than the previous one is in a submenu of that item.
+/// An item of a menu. If its level is higher than that of the previous item, it is in the submenu of the previous item.
 struct TCommandLine {
   int Level;
   StringView Caption;

@@ -7,7 +7,7 @@
 
 #include "runtime/Text.h"
 
-// The main plug-in object and its editor know each other only as TEditorOwner and TGraphEditor.
+// The main plug-in object and its editor know each other only as TEditorOwner (EditorOwner.h) and TGraphEditor.
 
 namespace meshlo {
 

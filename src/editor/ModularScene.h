@@ -211,7 +211,7 @@ class TModularScene : public TPanZoomScene {
 
   struct TWireDrag {
     TModularIO* Pressed = nullptr;
-    TModularIO* From = nullptr;              // the end that stays connected
+    TModularIO* From = nullptr;              // the fixed end of the wire
     TModularConnection* PickedUp = nullptr;  // the wire that was picked up at an input, if any
   } wireDrag_;
   struct TGainDrag {

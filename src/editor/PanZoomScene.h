@@ -37,7 +37,7 @@ class TPanZoomScene : public TScene {
   /// shown.
   void SetViewState(std::span<const std::byte> state);
 
-  /// Zooms by a factor. What is under the point of the client area stays there.
+  /// Multiplies the zoom by `factor`. What is under `point`, in client pixels, stays there.
   void ZoomAt(TPointF point, TPointF factor);
   TRectF ClientRectToScene(const TRectF& rect) const;
   TRectF VisibleSceneRect();
