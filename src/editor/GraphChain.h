@@ -10,8 +10,8 @@ namespace meshlo {
 /// Inserts the next requested module into the chain. Call this before the module is created.
 void RequestPlaceInChain(TEditorOwner& owner);
 void ConnectHostMidi(TEditorOwner& owner, TModularModule& module);
-/// Returns how much lower the modules before this one must stand if it receives notes from the host. The wire for the
-/// notes passes above them. Behind a box, it would look like a wire of that box.
+/// Returns how much lower the modules before this one must be placed if it receives notes from the host. The wire for
+/// the notes passes above them. Behind a box, it would look like a wire of that box.
 float RoomForHostNotes(const TModularModule& module);
 
 }  // namespace meshlo

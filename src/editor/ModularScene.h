@@ -192,7 +192,7 @@ class TModularScene : public TPanZoomScene {
   void PaintPerformancePanel(TDIB& image);
   bool IsMoved(const TModuleVisualObject& box) const;
   bool TouchesMoved(const TPortScreenPos& port) const;
-  /// Returns whether the current pass paints items that move with the drag, or, for false, items that do not.
+  /// Returns whether the current pass paints the items that move with the drag (`moved`), or those that do not.
   bool Paints(bool moved) const { return paintedPart_ == TPart::All || (paintedPart_ == TPart::Moved) == moved; }
   TRect MovedArea() const;
   bool AnimateActivity();

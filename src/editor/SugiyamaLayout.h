@@ -61,7 +61,7 @@ class TSugiyamaLayout {
 
   std::vector<TLayoutNode> nodes_;
   std::vector<TEdge> edges_;
-  std::vector<int> order_;  // topological order: each edge leads from an earlier to a later node
+  std::vector<int> order_;  // in topological order, followed by the dummy nodes
   std::vector<TLayer> layers_;
 };
 

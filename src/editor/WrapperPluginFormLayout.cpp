@@ -45,7 +45,7 @@ void TWrapperPluginForm::ShowProblem() {
     const During busy(fitting_, true);
     editor_->Close();
   }
-  EditorArea->SetVisible(false);  // the plug-in is not asked to remove its own window
+  EditorArea->SetVisible(false);  // the plug-in may not have removed its own window
   if (editorWanted_) UpdateNoEditorLabel();
 }
 
@@ -86,7 +86,8 @@ TPoint TWrapperPluginForm::SpaceAroundEditor() {
   return {margins.Left() + margins.Right(), page.Top() - GetInnerRect().Top + margins.Bottom()};
 }
 
-/// Returns the height of a window that is rolled up. The frame must not be covered by what is below the caption.
+/// Returns the height of a window that is rolled up. The window ends above the controls below the caption, which would
+/// cover its frame.
 int TWrapperPluginForm::RolledUpHeight() {
   const int below = TopPanel->GetVisible() ? TopPanel->Top() : PluginSheet->Top();
   return below - FrameMargins().Bottom - GetInnerRect().Top;
