@@ -86,8 +86,9 @@ class TMinimap : public TVectorPanel {
   // Pointer movement that is not applied yet because an edge stops the minimap. For the view, all movement since the
   // press.
   TPoint pendingMove_;
-  TPoint viewStart_;  // scroll position at the press
-  TPoint dragStart_;  // DraggedPoint at the press
+  TPoint missedMove_;  // movement between the press and its handling
+  TPoint viewStart_;   // scroll position at the press
+  TPoint dragStart_;   // DraggedPoint at the press
   bool moved_ = false;
 };
 
