@@ -407,7 +407,7 @@ TEST_F(EditorForm, SavesPresetFilesAndLoadsThemWhenDropped) {
   EXPECT_EQ(main_->Added.size(), 1u) << "a preset of another plug-in becomes a module";
   EXPECT_TRUE(gain->IsOwnStateFile(state));
   EXPECT_TRUE(owner_.Messages.empty());
-  EXPECT_FALSE(plugin->TakeDroppedPreset(state)) << "dropped on the plug-in's window";
+  EXPECT_FALSE(plugin->LoadDroppedPreset(state)) << "dropped on the plug-in's window";
   EXPECT_EQ(owner_.Messages.size(), 1u);
   EXPECT_EQ(plugin->GetParamValue(0), 0.25f);
   main_->Graph.Map.RemoveModule(gain);
