@@ -12,7 +12,7 @@
 namespace meshlo {
 namespace {
 
-/// Numbers have their high bytes first.
+/// Reads a big-endian number.
 template <class T>
 T Get(ByteReader& reader) {
   using Bits = std::make_unsigned_t<T>;
@@ -163,7 +163,7 @@ class Reader {
     stream_.Read(header, sizeof header);
     ByteReader reader(header);
     const std::int64_t offset = 8 + std::int64_t{Get<std::uint32_t>(reader)};
-    // A file that was cut off has fewer frames than it says.
+    // A truncated file has fewer frames than it claims.
     const std::int64_t frameSize = width * channels_, frames = std::min(frames_, (soundSize_ - offset) / frameSize);
     if (frames <= 0) return lrNoFrames;
 
@@ -204,7 +204,7 @@ class Reader {
     sample_.IsLoop = beats_ > 0 && isLoop_;
     sample_.LoopToEnd = loop_.has_value();
     if (loop_) {
-      // Markers stand between frames: that of the end behind the last one.
+      // Markers are positions between frames. The one at the end follows the last frame of the loop.
       const TMarker *begin = FindMarker(loop_->first), *end = FindMarker(loop_->second);
       sample_.SetLoop(begin ? begin->Position : 0, (end ? end->Position : sample_.Length()) - 1);
     }
@@ -218,7 +218,7 @@ class Reader {
     sample_.Validate(TWAVSample::vaNoDuplicates);
   }
 
-  /// Validate sorts them.
+  /// Validate sorts the regions later.
   void AddMarker(StringView name, std::int64_t position) {
     TWAVRegion& region = sample_.Regions.emplace_back();
     region.Start = position;
@@ -234,7 +234,7 @@ class Reader {
   std::uint32_t packing_ = 0;
   std::optional<std::int64_t> soundStart_;
   std::int64_t soundSize_ = 0;
-  std::optional<std::pair<std::uint16_t, std::uint16_t>> loop_;  // the identifiers of its markers
+  std::optional<std::pair<std::uint16_t, std::uint16_t>> loop_;  // identifiers of the markers at its ends
   std::vector<TMarker> markers_;
   std::vector<std::int64_t> transients_;
   std::uint32_t beats_ = 0;

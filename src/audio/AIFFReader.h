@@ -8,8 +8,8 @@ namespace meshlo {
 class TStream;
 class TWAVSample;
 
-/// Clears the sample, but for its requests, and fills it from an AIFF file, or one of the kind AIFC that is not packed
-/// and has its low bytes first.
+/// Loads an AIFF file into the sample, whose previous content is lost except for the requests. AIFC files are supported
+/// if they are uncompressed and little-endian.
 TLoadResult LoadAIFFFile(TWAVSample& sample, StringView fileName);
 TLoadResult LoadAIFFStream(TWAVSample& sample, TStream& stream);
 

@@ -13,21 +13,21 @@
 namespace meshlo {
 namespace {
 
-// The analysis hears the sample in mono, at this rate and at full level, in short windows that overlap much.
+// The analysis uses a mono copy of the sample, at this rate and at full level, in short windows that overlap a lot.
 constexpr double AnalysisRate = 44100;
 constexpr int WindowOrder = 7, WindowSize = 1 << WindowOrder, Hop = 16;
 constexpr double WindowsPerMs = AnalysisRate / Hop / 1000;
 
 struct TBand {
   int FirstBin, LastBin;
-  double Floor;  // energies below it are silence
+  double Floor;  // lower energies count as silence
   double HoldMs, ReleaseMs;
   float Gain;
 };
 constexpr TBand Bands[] = {{1, 5, 1e-10 / 1.8, 20, 15, 4.5f}, {6, 63, 1e-10 / 20.344828, 15, 10, 5}};
 using TEnergies = std::array<std::vector<float>, std::size(Bands)>;
 
-/// The analysis copy, without what is too low to be heard as a beat.
+/// Returns the copy for the analysis, without frequencies that are too low to be heard as a beat.
 TWAVSample PrepareCopy(const TWAVSample& sample) {
   constexpr int level = 2, passes = 4;
   TWAVSample copy = sample;
@@ -65,7 +65,7 @@ TEnergies MeasureBands(const TWAVSample& sample) {
     fft.Forward(window, window);
     for (std::size_t band = 0; band < energies.size(); ++band) {
       float& energy = energies[band][static_cast<std::size_t>(i)];
-      // The two parts of each bin, one after the other.
+      // Each bin has a real and an imaginary part.
       for (int k = 2 * Bands[band].FirstBin - 1; k <= 2 * Bands[band].LastBin; ++k) energy += window[k] * window[k];
     }
     if (i % reportWindows == 0 || i == count - 1) {
@@ -75,7 +75,7 @@ TEnergies MeasureBands(const TWAVSample& sample) {
   return energies;
 }
 
-/// Each value becomes the largest of those in the `reach` before it and of itself.
+/// Replaces each value by the largest of itself and the `reach` values before it.
 void Hold(std::vector<float>& values, std::size_t reach) {
   const std::vector<float> source = values;
   std::size_t largest = 0;
@@ -88,8 +88,8 @@ void Hold(std::vector<float>& values, std::size_t reach) {
   }
 }
 
-/// Turns the energy of a band into its rise from window to window, relative to what it was. The energy falls slowly
-/// enough for a decaying sound not to rise again and again.
+/// Replaces the energy of a band by its relative rise from window to window. The energy is given a slow decay, so that
+/// a fading sound does not seem to rise again and again.
 void MeasureRise(std::vector<float>& energy, const TBand& band) {
   Hold(energy, static_cast<std::size_t>(std::lrint(WindowsPerMs * band.HoldMs)));
   const auto kept = static_cast<float>(std::exp(-1 / (WindowsPerMs * band.ReleaseMs)));
@@ -102,7 +102,7 @@ void MeasureRise(std::vector<float>& energy, const TBand& band) {
   }
 }
 
-/// The first frame from `frame` on that is louder than `level`, or the last one.
+/// Returns the first frame from `frame` on that is louder than `level`, or the last one.
 std::int64_t FindLoudFrame(const TWAVSample& sample, std::int64_t frame, float level) {
   constexpr std::int64_t blockFrames = 1024;
   const int channels = sample.Channels();
@@ -131,7 +131,7 @@ std::vector<TBeat> DetectBeats(const TWAVSample& sample) {
 
   constexpr float strong = 1, weak = 0.75f, loud = 0.05f;
   constexpr std::int64_t mostWeakWindows = 28;
-  constexpr int halfWindow = WindowSize / 2 / Hop;  // in windows
+  constexpr int halfWindow = WindowSize / 2 / Hop;  // in steps from window to window
   const double framesPerWindow = Hop * sample.SampleRate() / AnalysisRate;
   const std::int64_t gap = std::llrint(sample.MsToFrames(60)), reach = std::llrint(sample.MsToFrames(20));
   const float loudLevel = loud * sample.GetPeakLevel(0, sample.Length() - 1);
@@ -143,7 +143,7 @@ std::vector<TBeat> DetectBeats(const TWAVSample& sample) {
       ++window;
       continue;
     }
-    // A beat begins before it is strong.
+    // The beat begins before its rise is strong.
     std::int64_t begin = std::max<std::int64_t>(window - mostWeakWindows, 0);
     while (begin < window && !(rise(begin) > weak)) ++begin;
     std::int64_t position = std::llrint(static_cast<double>(begin) * framesPerWindow);

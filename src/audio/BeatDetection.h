@@ -7,15 +7,15 @@ namespace meshlo {
 
 class TWAVSample;
 
-/// Where something is struck or plucked, or begins to speak.
+/// An onset in a sample, such as a hit, a plucked string or the start of speech.
 struct TBeat {
-  std::int64_t Position = 0;  // the frame at which to cut: at a zero crossing before the sound is loud
-  float Strength = 0;         // 1 and more: how much louder the sound becomes, compared with before
+  std::int64_t Position = 0;  // where to cut: the frame of a zero crossing before the sound gets loud
+  float Strength = 0;         // how much louder the sound becomes, relative to before; at least 1
 };
 
-/// The beats of a sample in their order. Of those within some 60 ms only the first counts.
+/// Returns the beats of a sample in order. Of several beats within about 60 ms, only the first is kept.
 std::vector<TBeat> DetectBeats(const TWAVSample& sample);
-/// Makes a marker of each beat, in place of the markers of this kind that the sample had.
+/// Replaces the sample's beat markers by those of the detected beats.
 void MarkBeats(TWAVSample& sample);
 
 }  // namespace meshlo

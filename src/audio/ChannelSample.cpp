@@ -10,9 +10,9 @@
 namespace meshlo {
 namespace {
 
-/// Whatever a state or a file says.
+/// Limits settings from a state or a file to valid values.
 TSave_ChannelSampleParams WithinLimits(TSave_ChannelSampleParams params) {
-  // Also what is no number.
+  // A NaN becomes the least value.
   const auto limit = [](auto value, auto least, auto most) {
     return static_cast<decltype(value)>(value >= least ? std::min<decltype(value)>(value, most) : least);
   };
@@ -74,7 +74,7 @@ std::int32_t TChannelSample::StretchTimeAt(bool projectTempo) const {
   return static_cast<std::int32_t>(std::lrint(std::min(PPQ * beats * 48 / TicksPerStep, 1e9)));
 }
 
-/// The part of the source that is used, with its tempo.
+/// Returns the part of the source that is used, with its tempo.
 TWAVSample TChannelSample::CutSource(const TSave_ChannelSampleParams& params) const {
   TWAVSample sample = source_;
   if (sample.IsEmpty()) return sample;
@@ -87,7 +87,7 @@ TWAVSample TChannelSample::CutSource(const TSave_ChannelSampleParams& params) co
 }
 
 TWAVSample TChannelSample::Process() const {
-  constexpr int shortest = 4;  // frames that can be called a sound
+  constexpr int shortest = 4;  // frames; shorter samples get no effects
   const TSave_ChannelSampleParams params = WithinLimits(params_);
   TWAVSample sample = CutSource(params);
   if (sample.IsEmpty()) return sample;

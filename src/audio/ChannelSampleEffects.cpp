@@ -12,7 +12,7 @@ namespace {
 
 constexpr double Pi = std::numbers::pi;
 
-/// value = change(value, frame) for all frames of a channel.
+/// Sets value = change(value, frame) for all frames of a channel.
 template <class Change>
 void ForChannel(TWAVSample& sample, int channel, Change change) {
   const std::span<float> values = sample.EditFloats();
@@ -23,7 +23,7 @@ void ForChannel(TWAVSample& sample, int channel, Change change) {
   }
 }
 
-/// Third order, between y[0] and y[1].
+/// Interpolates between y[0] and y[1] with a polynomial of third order.
 double Hermite(const float* y, double part) {
   const double a = ((double{y[0]} - y[1]) * 3 - y[-1] + y[2]) * 0.5;
   const double b = double{y[1]} * 2 + y[-1] - (double{y[0]} * 5 + y[2]) * 0.5;
@@ -31,10 +31,10 @@ double Hermite(const float* y, double part) {
   return ((a * part + b) * part + c) * part + y[0];
 }
 
-/// Lets the sound run slower and slower (above 0) or faster and faster. Its length stays.
+/// Gradually slows the sound down (`amount` above 0) or speeds it up. The length stays the same.
 void WarpTime(TWAVSample& sample, double amount) {
   const auto last = static_cast<double>(sample.Length() - 1);
-  std::vector<float> source(static_cast<std::size_t>(sample.Length()) + 3);  // with silence around it
+  std::vector<float> source(static_cast<std::size_t>(sample.Length()) + 3);  // with silence at both ends
   for (int channel = 0; channel < sample.Channels(); ++channel) {
     sample.ReadChannel(channel, -1, sample.Length() + 3, source.data());
     ForChannel(sample, channel, [&](double, std::int64_t frame) {
@@ -57,7 +57,7 @@ void RingModulate(TWAVSample& sample, double frequency, double mix) {
   }
 }
 
-/// From 0 to 1 as the value goes from 0 to 1024, most of it at the end.
+/// Maps 0 to 1024 to the range from 0 to 1, with most of the rise at the end.
 double Steep(int value) { return (std::exp(value / 1024.0 * Ln601) - 1) / 600; }
 
 /// A resonant low-pass.
@@ -74,7 +74,7 @@ void FilterTone(TWAVSample& sample, int cut, int resonance) {
   }
 }
 
-/// Adds what was heard just before, for more bass, or takes it away.
+/// Adds the previous output, for more bass, or subtracts it, for less.
 void Tilt(TWAVSample& sample, double feedback) {
   for (int channel = 0; channel < sample.Channels(); ++channel) {
     double last = 0;
@@ -82,7 +82,7 @@ void Tilt(TWAVSample& sample, double feedback) {
   }
 }
 
-/// gain(time), which runs from 0 to 1.
+/// Multiplies a channel by gain(time). The time runs from 0 to 1.
 template <class Gain>
 void Shape(TWAVSample& sample, int channel, Gain gain) {
   const auto last = static_cast<double>(sample.Length() - 1);

@@ -8,7 +8,7 @@ namespace meshlo {
 
 namespace SampleFlag {
 enum : std::uint16_t {
-  Fade = 1,  // from the left to the right
+  Fade = 1,  // pans from left to right
   Reverse = 2,
   Clip = 4,  // after the boost
   SwapChannels = 256,
@@ -16,11 +16,10 @@ enum : std::uint16_t {
 }
 
 #pragma pack(push, 1)
-/// The settings of a module's own sample, as states and files store them. The defaults are those of an unchanged
-/// sample.
+/// The settings of a module's sample, in the format of states and files. The defaults leave the sample unchanged.
 struct TSave_ChannelSampleParams {
-  double Start = 0;             // part of the trimmed sample
-  double Length = 1;            // part of what follows the start
+  double Start = 0;             // fraction of the trimmed sample
+  double Length = 1;            // fraction of what follows the start
   std::int32_t SmoothLoop = 0;  // in 1/2048 of the loop
   std::int32_t Trim = 0;        // in 1/32768 of full scale
   std::uint8_t CenterDC = 0;    // booleans are 0 or 255
@@ -28,22 +27,22 @@ struct TSave_ChannelSampleParams {
   std::uint8_t FlipY = 0;
   std::int32_t StretchTime = 0;  // the length in 1/48 of a step; 0 keeps it
   std::int32_t PitchShift = 0;   // cents
-  std::int32_t TimeMul = 0;      // of the length, in 1/10000 octave
+  std::int32_t TimeMul = 0;      // factor of the length, in 1/10000 octave
   std::int32_t StretchMode = 0;  // TStretchMode
   float TimeMulFactor = 1;
   std::uint16_t ReverbValue = 0;  // decay time in 1/256 s
   std::uint16_t ReverbType = 1;
   std::uint16_t Value = 128;     // tone: 0 treble, 256 bass
   std::uint16_t TimeWarp = 256;  // 0 to 512
-  std::uint16_t Cut = 1024;      // to 1024, as the resonance
+  std::uint16_t Cut = 1024;      // 0 to 1024, like Resonance
   std::uint16_t Resonance = 0;
   std::uint16_t Preamp = 0;  // in 1/16
-  std::uint16_t Decay = 0;   // in 1/256, as the attack
+  std::uint16_t Decay = 0;   // in 1/256, like Attack
   std::uint16_t Attack = 0;
   std::uint16_t StereoDelay = 2048;  // frames at 44100 Hz; lower ones delay the right side, higher ones the left
-  std::uint16_t SineVolume = 0;      // of a ring modulation, in 1/256
-  std::uint16_t Sine = 128;          // its frequency
-  std::uint16_t Flags = 0;           // of SampleFlag
+  std::uint16_t SineVolume = 0;      // amount of ring modulation, in 1/256
+  std::uint16_t Sine = 128;          // frequency of the ring modulation
+  std::uint16_t Flags = 0;           // SampleFlag values
   std::uint8_t Reserved[11] = {};
 
   void SetTimeMul(std::int32_t value) {

@@ -18,12 +18,12 @@ void ReportStage(const TWAVSample& sample, StringView format) {
   ReportProgressText(&sample, FormatText(TranslateText(format), {ExtractFileName(sample.FileName)}), 0, 0);
 }
 
-/// The first frame, from one end of the range to the other, that is at least so loud; `to` when there is none.
+/// Returns the first frame from `from` towards `to` that reaches the level, or `to` if there is none.
 std::int64_t FindLevel(const TWAVSample& sample, std::int64_t from, std::int64_t to, float level) {
   constexpr std::int64_t blockFrames = 1024;
   const std::int64_t step = to < from ? -1 : 1;
   while (from != to) {
-    // A whole block, then the frames of the one that is loud.
+    // Test whole blocks, and the single frames only of the first loud block.
     const std::int64_t count = std::min(blockFrames, std::abs(to - from)), last = from + step * (count - 1);
     if (sample.GetPeakLevel(std::min(from, last), std::max(from, last)) >= level) {
       while (sample.GetPeakLevel(from, from) < level) from += step;
@@ -78,7 +78,7 @@ void ResampleLowRate(TWAVSample& sample, double hostRate) {
   if (sample.SampleRate() >= lowest && sample.SampleRate() <= highest) return;
   const double frames = static_cast<double>(sample.Length()) * hostRate / sample.SampleRate();
   if (sample.SampleRate() < slowest || sample.SampleRate() > highest || frames > longest) {
-    // No sound is like this, whatever its file claims.
+    // No real sound has such a rate, whatever its file claims.
     sample.SetSampleRate(hostRate);
     return;
   }
@@ -149,7 +149,7 @@ void MakeWaveTable(TWAVSample& sample) {
   sample.SetLoop(0, sample.Length() - 1);
   sample.LoopToEnd = true;
   sample.Resample(frames / static_cast<double>(sample.Length()), level, rcAt);
-  ZeroNonFinite(sample.EditFloats().data(), frames);  // of damaged files, after all effects
+  ZeroNonFinite(sample.EditFloats().data(), frames);  // infinities and NaNs from damaged files
 }
 
 }  // namespace meshlo

@@ -5,13 +5,13 @@
 #include "audio/ChannelSampleParams.h"
 #include "dsp/AudioRenderer.h"
 
-// The steps from a loaded sample to the one that a module plays, in their order.
+// The steps that turn a loaded sample into the one that a module plays, in this order.
 
 namespace meshlo {
 
 class TWAVSample;
 
-/// How time runs in the host's project. It changes with the audio, also while a sample is worked on.
+/// Tempo and time units of the host's project. They may change while a sample is processed.
 struct TProjectTime {
   const TAudioRenderer* Renderer = nullptr;  // borrowed; 44100 Hz without one
   Relaxed<float> ProjectTempo = 0;           // beats per minute
@@ -23,29 +23,32 @@ struct TProjectTime {
   double HostRate() const { return Renderer ? double(Renderer->SampleRate) : 44100; }
 };
 
-/// Drops quiet frames, below `threshold` / 32768, at both ends, but nothing of a loop.
+/// Removes quiet frames, below `threshold` / 32768, from both ends, but never a part of the loop.
 void TrimSilence(TWAVSample& sample, int threshold);
-/// Keeps the part from `start` on, and of that the part `length`, but always some frames.
+/// Removes the fraction `start` of the sample and keeps the fraction `length` of the rest, but always some frames.
 void CropFraction(TWAVSample& sample, double start, double length);
-/// Gives a sample without a tempo the one at which it fills whole bars of the project.
+/// Estimates the tempo of a sample that has none, so that the sample fills whole bars of the project.
 void EstimateSampleTempo(TWAVSample& sample, const TProjectTime& time);
-/// Samples below 8000 Hz get the host's rate, and so do those whose rate cannot be true.
+/// Converts samples below 8000 Hz to the host's rate. A rate that cannot be true is replaced without converting the
+/// frames.
 void ResampleLowRate(TWAVSample& sample, double hostRate);
-/// False when the host has no time-stretch engine.
+/// Returns false if the host has no time-stretch engine.
 bool StretchSample(TWAVSample& sample, const TSave_ChannelSampleParams& params, const TProjectTime& time);
-/// Writes the way back of a loop that goes to and fro into the sample. Without a loop, smoothing needs one: the whole.
+/// Turns an alternating loop into a forward one by inserting its way back as frames. With `smoothLoop`, a sample
+/// without a loop gets one over its whole length.
 void UnfoldPingPongLoop(TWAVSample& sample, bool smoothLoop);
-/// `delay`: by how many frames at 44100 Hz the right side is late; below 0 it is the left one.
+/// `delay`: the delay of the right channel in frames at 44100 Hz. If it is negative, the left channel is delayed.
 void ApplyStereoDelay(TWAVSample& sample, int delay);
 void ReverseWithRegions(TWAVSample& sample);
 /// See ChannelSampleEffects.cpp.
 void ApplySampleEffects(TWAVSample& sample, const TSave_ChannelSampleParams& params);
-/// The end of the loop fades into what comes after its start, which moves on by as much. `part`: of the loop's length,
-/// in 1/2048. A sound that is all loop (`isAllLoop`) loses what was faded in: it is heard at the end.
+/// Fades the end of the loop into its beginning, and moves the start of the loop behind the part that was used. `part`:
+/// the length of the fade, in 1/2048 of the loop. If the loop is the whole sound (`isAllLoop`), the frames before its
+/// new start are deleted, because they are now part of the end.
 void CrossfadeLoop(TWAVSample& sample, int part, bool isAllLoop);
 /// `amount`: the decay time in 1/256 s.
 void ApplyReverb(TWAVSample& sample, int type, int amount);
-/// One cycle of sound: 16384 mono frames that go round without a step in their middle.
+/// Converts the sample to 16384 mono frames that form one cycle: the end continues at the start.
 void MakeWaveTable(TWAVSample& sample);
 
 }  // namespace meshlo

@@ -28,7 +28,8 @@ bool ChannelSampleParamText(int kind, bool toText, double& value, String& text) 
   if (kind == stPitch) {
     const String one = TranslateText(u"Cent");
     String unit = TranslateText(u"Cents");
-    // The word alone stands for the middle, but not in "1 cent". In some languages each form has letters of its own.
+    // Without a number, the word "Cent" stands for the middle value. After a number it is the unit, and a translation
+    // may write each of its forms differently.
     if (std::ranges::any_of(text, [](char16_t c) { return c >= u'0' && c <= u'9'; })) {
       for (const StringView word : {u"Cent", u"Cents", u"cent", u"cents"}) {
         const String shown = TranslateText(word);

@@ -2,7 +2,7 @@
 
 #include "runtime/Text.h"
 
-// How the settings of a module's sample are shown and typed.
+// Converts the settings of a module's sample to the text that users see, and back.
 
 namespace meshlo {
 
@@ -13,11 +13,11 @@ enum TSampleTextKind : int {
   stLastPercent = 8,
 };
 
-/// Turns a value from 0 to 1 into its text, or a text into the value. False when the text cannot be read, and for other
-/// kinds; both then stay as they are.
+/// Converts a value from 0 to 1 to text, or back if `toText` is false. Returns false, and changes nothing, for
+/// unreadable texts and for other kinds.
 bool ChannelSampleParamText(int kind, bool toText, double& value, String& text);
 
-/// "+100 cents".
+/// Returns a text such as "+100 cents".
 String PitchCentsText(int cents);
 
 }  // namespace meshlo

@@ -16,7 +16,8 @@ namespace {
 
 constexpr int BestLevel = 9;
 
-/// Each value becomes the average of those around it, weighted by a bell. The ends go on beyond themselves.
+/// Replaces each value by a Gaussian average of those around it. Beyond the ends, the first and the last value are
+/// repeated.
 void Smooth(std::vector<float>& values) {
   constexpr double deviation = 512 / std::numbers::pi;  // values
   constexpr int reach = static_cast<int>(5 * deviation);
@@ -74,7 +75,7 @@ void TFFTFilter::SetEQ(const TWAVSample& curve, double sampleRate, bool smooth) 
   ippsMul_32f(response.data(), window.data() + 1, kernel_.EditFloats().data(), size);
 }
 
-/// The kernel at a rate that is at least its own.
+/// Returns the kernel for this sample rate, or for its own rate if that is higher.
 TWAVSample TFFTFilter::KernelFor(double sampleRate) const {
   if (!(sampleRate > kernel_.SampleRate())) return kernel_;
   const double ratio = sampleRate / kernel_.SampleRate();
@@ -85,7 +86,7 @@ TWAVSample TFFTFilter::KernelFor(double sampleRate) const {
   resampler.SetQuality(ResampleQuality(BestLevel));
   resampler.SetSource(kernel_);
   resampler.SetSpeed(1 / ratio);
-  resampler.Advance(half * ratio - static_cast<double>(values.size() / 2));  // middle to middle
+  resampler.Advance(half * ratio - static_cast<double>(values.size() / 2));  // aligns the middles
   resampler.Process(values.data(), static_cast<int>(values.size()));
   kernel.Amplify(0, kernel.Length() - 1, static_cast<float>(1 / ratio));
   return kernel;
@@ -106,10 +107,10 @@ void TFFTFilter::Filter(TWAVSample& sample, std::int64_t first, std::int64_t las
   if (first > last) return;
   sample.ChangeFormat(sample.Channels(), sfFloat);
 
-  constexpr int newFrames = 32768;  // of each block, at least
+  constexpr int newFrames = 32768;  // at least this many in each block
   const TWAVSample kernel = KernelFor(sample.SampleRate());
   const int length = static_cast<int>(kernel.Length());
-  const int ahead = length - 1 - length / 2;  // frames that the middle of the kernel is behind its first result
+  const int ahead = length - 1 - length / 2;  // input frames before the first result
   TFFT fft;
   InitFFT(fft, FFTOrder(length + newFrames));
   const int size = fft.Size(), step = size - length + 1;

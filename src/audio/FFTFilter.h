@@ -6,16 +6,18 @@
 
 namespace meshlo {
 
-/// Gives a part of a sample another frequency response, offline and without delay.
+/// Filters a part of a sample with any frequency response, offline and without delay.
 class TFFTFilter {
  public:
   float DryGain = 0, WetGain = 1;
-  String ProgressPrefix;  // of the texts that tell how far the work is
+  String ProgressPrefix;  // precedes all progress texts
 
-  /// Each frame of `curve` is a frequency, from 0 to half of `sampleRate`, with its gain and, in a second channel, its
-  /// phase in radians. Raises Exception unless they are 2^n + 1. `smooth` rounds steps off.
+  /// Each frame of `curve` stands for a frequency, from 0 to half of `sampleRate`. It holds the gain and, in an
+  /// optional second channel, the phase in radians. Raises Exception unless the curve has 2^n + 1 frames. `smooth`
+  /// rounds steps off.
   void SetEQ(const TWAVSample& curve, double sampleRate, bool smooth = false);
-  /// Turns the sample into floats. One of a lower rate than the curve gets that rate, and the range moves with it.
+  /// Converts the sample to floats. A sample with a lower rate than the curve is converted to that rate, and the range
+  /// is adjusted.
   void Filter(TWAVSample& sample, std::int64_t first, std::int64_t last) const;
 
  private:

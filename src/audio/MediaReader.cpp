@@ -13,7 +13,7 @@
 namespace meshlo {
 namespace {
 
-/// Takes the frames on the decoder's thread, in blocks that stay where they are.
+/// Collects the frames on the decoder's thread, in blocks that never move.
 class TSink {
  public:
   explicit TSink(std::int64_t mostFrames) : mostFrames_(mostFrames) {}
@@ -38,7 +38,7 @@ class TSink {
   bool IsFull() const { return full_; }
   std::int64_t Frames() const { return frames_; }
 
-  /// Once the decoder is done.
+  /// Must not be called before the decoder has finished.
   void MoveTo(TWAVSample& sample) {
     auto* dest = reinterpret_cast<float*>(sample.NewFrames(frames_).data());
     for (std::vector<float>& block : blocks_) {
@@ -58,8 +58,9 @@ class TSink {
   std::atomic<bool> full_ = false;
 };
 
-/// The decoder says when it is done: the duration may only be an estimate. False when a damaged file keeps it busy
-/// without any result. Some versions of the library run on at the end.
+/// Waits until the decoder reports its end, because the duration may only be an estimate. Returns false if the sink is
+/// full, or if a damaged file keeps the decoder busy without any result. Some versions of the library keep running at
+/// the end of a file; this counts as success.
 bool WaitForEnd(CVVideoDecoder* decoder, const TSink& sink, double duration) {
   using std::chrono::steady_clock;
   constexpr std::chrono::milliseconds step(5), patience(10000);
@@ -87,7 +88,7 @@ bool Decode(const std::string& path, TSink& sink, std::int32_t& rate) {
     CVVideo_startDecoder(decoder);
     decoded = WaitForEnd(decoder, sink, info.Duration);
   }
-  // Only then is its thread done.
+  // The decoder's thread may run until the file is closed.
   CVVideo_closeFile(decoder);
   CVVideo_destroyDecoder(decoder);
   rate = info.SampleRate;

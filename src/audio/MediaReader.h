@@ -7,8 +7,8 @@ namespace meshlo {
 
 class TWAVSample;
 
-/// Clears the sample, but for its requests, and fills it in stereo with the sound of any file that the host's video
-/// library knows.
+/// Loads the sound of any file that the host's video library can decode into the sample, in stereo. The previous
+/// content of the sample is lost except for the requests.
 TLoadResult DecodeWithVideoLibrary(TWAVSample& sample, StringView fileName);
 
 }  // namespace meshlo

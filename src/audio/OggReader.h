@@ -7,8 +7,8 @@ namespace meshlo {
 
 class TWAVSample;
 
-/// Clears the sample, but for its requests, and fills it from an Ogg or FLAC file. May answer further errors of the
-/// host's library.
+/// Loads an Ogg or FLAC file into the sample, whose previous content is lost except for the requests. May also return
+/// error codes of the host's library.
 TLoadResult LoadOggSample(TWAVSample& sample, StringView fileName);
 
 }  // namespace meshlo

@@ -10,7 +10,7 @@
 namespace meshlo {
 namespace {
 
-/// A call of the library. Whoever answers no success, or fails, ends the import.
+/// Calls the library. Returns false if the call crashes or does not report success.
 template <class Call>
 bool Succeeds(Call call) {
   std::int32_t result = 0;
@@ -78,7 +78,7 @@ class Reader {
         buffers[channel].assign(static_cast<std::size_t>(length), 0);
         channels[channel] = buffers[channel].data();
       }
-      // One that cannot be rendered stays silent.
+      // A slice that cannot be rendered stays silent.
       if (!Succeeds([&] { return REXRenderSlice(loop_, static_cast<std::int32_t>(i), length, channels); })) continue;
       for (int channel = 0; channel < sample_.Channels(); ++channel) {
         ZeroNonFinite(channels[channel], length);
@@ -91,7 +91,7 @@ class Reader {
   REXObject* const loop_;
   const std::int64_t mostFrames_;
   std::int64_t length_ = 0;
-  std::vector<std::int32_t> lengths_;  // of the slices
+  std::vector<std::int32_t> lengths_;  // frames in each slice
 };
 
 }  // namespace

@@ -7,8 +7,9 @@ namespace meshlo {
 
 class TWAVSample;
 
-/// Clears the sample, but for its requests, and fills it with the slices of a REX loop, one behind the other. Each has
-/// a marker that knows its beat. lrRefused without the library for such files.
+/// Loads the slices of a REX loop into the sample, one after the other. The previous content of the sample is lost
+/// except for the requests. Each slice has a marker with its position in beats. Returns lrRefused if the library for
+/// such files is missing.
 TLoadResult LoadREXFile(TWAVSample& sample, StringView fileName);
 
 }  // namespace meshlo

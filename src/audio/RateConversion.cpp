@@ -13,7 +13,7 @@
 namespace meshlo {
 namespace {
 
-/// Without what lies above half of the new rate.
+/// Returns the source without the frequencies above half of the new rate.
 TWAVSample LowPassed(const TWAVSample& source, double ratio) {
   const int order = std::clamp(FFTOrder(std::llrint(source.SampleRate() * 2)), 4, 20);
   TWAVSample curve(1, sfFloat, (1 << order) + 1);
@@ -34,7 +34,8 @@ struct TRatio {
   std::int64_t From, To;
 };
 
-/// The simplest ratio that is not a millionth of a frame off at the end: rates are whole numbers, but for rounding.
+/// Returns the simplest ratio that is off by less than a millionth of a frame at the end of the sample. Rates are whole
+/// numbers, so `speed` is such a ratio except for rounding.
 TRatio RatioOf(double speed, std::int64_t length) {
   constexpr double largest = 1 << 20;
   double rest = speed, from = std::floor(rest), to = 1, lastFrom = 1, lastTo = 0;
@@ -46,13 +47,13 @@ TRatio RatioOf(double speed, std::int64_t length) {
   return {static_cast<std::int64_t>(std::min(from, largest)), static_cast<std::int64_t>(std::min(to, largest))};
 }
 
-/// False, with nothing done, when the ratio is not one for it.
+/// Converts by way of the spectrum. Returns false, and does nothing, if that is impossible for this ratio.
 bool ConvertSpectrum(const TWAVSample& source, std::int64_t start, const TResampler& reader, TWAVSample& dest,
                      double speed, int level) {
   const TRatio ratio = RatioOf(speed, dest.Length());
   TRateConverter converter;
   if (ratio.From < 1 || !converter.Init(ratio.From, ratio.To, 4 * ResampleQuality(level))) return false;
-  // A mono sound fills both parts of the complex values with blocks that follow each other.
+  // For mono, the real and the imaginary parts of the complex values hold two successive blocks.
   const bool mono = dest.Channels() == 1;
   const int results = converter.Results(), step = converter.Step(), frames = converter.SourceFrames();
   std::vector<float> values(mono ? static_cast<std::size_t>(frames + step) : 0);
@@ -94,7 +95,8 @@ void ConvertRate(const TWAVSample& source, TWAVSample& dest, double speed, bool 
   constexpr int best = 10, blockFrames = 1024, firstSinc = 3;
   TResampler resampler;
   resampler.SetSource(source, loop);
-  // When all of it is the loop, its first frame follows its last one from the start.
+  // If the loop is the whole sample, begin with a later repetition, because the end of the loop must precede the first
+  // frame.
   const auto startFor = [&](std::int64_t reach) {
     const std::int64_t length = source.Length();
     return loop && source.Loop.Start == 0 ? ((reach - 1) / length + 1) * length : 0;
@@ -103,7 +105,7 @@ void ConvertRate(const TWAVSample& source, TWAVSample& dest, double speed, bool 
       ConvertSpectrum(source, startFor(1 << 20), resampler, dest, speed, level))
     return;
 
-  const bool filters = level >= best && speed > 1 && !loop;  // the filter does not see round a loop
+  const bool filters = level >= best && speed > 1 && !loop;  // the filter does not continue at the start of a loop
   const TWAVSample filtered = filters ? LowPassed(source, 1 / speed) : TWAVSample();
   if (filters) resampler.SetSource(filtered, loop);
   resampler.SetQuality(ResampleQuality(level));

@@ -4,15 +4,15 @@ namespace meshlo {
 
 class TWAVSample;
 
-/// Where a conversion cuts, seen from half of the lower rate.
+/// The cutoff frequency of a conversion, relative to half of the lower rate.
 enum TRateCutoff : int {
-  rcBelow,  // nothing from above folds back into the result
-  rcAt,     // what lies just above does. Stored settings of samples mean this sound.
+  rcBelow,  // no frequency aliases into the result
+  rcAt,     // frequencies just above it alias. Stored settings of samples rely on this sound.
 };
 
-/// Fills `dest`, which has the source's channels and all frames that it shall get, as floats, with the source read at
-/// `speed` frames for each of its own. `level`: from 1 (fastest) to 10 (best). With `loop` what follows the last frame
-/// is the loop's start.
+/// Converts the source into `dest`, which must have the source's channels and the length of the result. It is changed
+/// to floats. `speed`: frames of the source for each frame of `dest`. `level`: from 1 (fastest) to 10 (best). With
+/// `loop`, the last frame is followed by the start of the loop.
 void ConvertRate(const TWAVSample& source, TWAVSample& dest, double speed, bool loop, int level, TRateCutoff cutoff);
 
 }  // namespace meshlo

@@ -18,7 +18,7 @@ TResampler::TResampler() : window_(4 * WindowFrames) { SetQuality(DefaultResampl
 
 void TResampler::SetSource(const TWAVSample& sample, bool loop, std::int64_t first, std::int64_t last,
                            std::int64_t loopFirst, std::int64_t loopLast) {
-  // Cuts a range to another one, of which it keeps at least one frame.
+  // Shortens the range from `start` to `end` to the part between `from` and `to`, but to no less than one frame.
   const auto cut = [](std::int64_t from, std::int64_t to, std::int64_t& start, std::int64_t& end) {
     start = std::clamp(from, start, end - 1);
     end = std::clamp(to, start, end - 1) + 1;
@@ -38,10 +38,10 @@ void TResampler::SetSource(const TWAVSample& sample, bool loop, std::int64_t fir
 }
 
 void TResampler::Move(double sourceFrames) {
-  constexpr double furthest = 0x1p52;  // beyond, numbers do not tell frames apart
+  constexpr double furthest = 0x1p52;  // beyond this, a double cannot hold every frame
   position_ = std::clamp(position_ + sourceFrames, -furthest, furthest);
   if (!looping_) return;
-  // Where no kernel sees what stands before the loop any more, all its rounds are the same.
+  // Once no kernel reaches back to the frames before the loop, all repetitions of the loop are the same.
   const auto settled = static_cast<double>(loopStart_ + TSincKernel::MaxTaps);
   const auto length = static_cast<double>(loopEnd_ - loopStart_);
   if (position_ >= settled + length) position_ = settled + std::fmod(position_ - settled, length);
@@ -88,7 +88,8 @@ int TResampler::RenderSome(float* dest, int count) {
   return count;
 }
 
-/// Where the sample has a frame of the written-out loop. Beyond the range its first and last frames go on.
+/// Returns the frame of the sample for a position that counts endless repetitions of the loop. Positions outside the
+/// range get the first or the last frame.
 std::int64_t TResampler::SampleFrame(std::int64_t frame) const {
   if (looping_ && frame >= loopEnd_) frame = loopStart_ + (frame - loopStart_) % (loopEnd_ - loopStart_);
   return std::clamp(frame, rangeStart_, rangeEnd_ - 1);

@@ -9,22 +9,22 @@
 namespace meshlo {
 namespace {
 
-/// Added to what the combs give, so that their ends do not fade into numbers that are slow to compute.
+/// Added to the output of the combs, so that it does not decay into denormal numbers, which are slow to compute.
 constexpr float Seed = 0x1p-23f;
 
-/// A delay line of one channel with a gain around it.
+/// A delay line for one channel, with feedback.
 class TFilterLine {
  public:
   TFilterLine(int length, double gain) : line_(static_cast<std::size_t>(length)), gain_(static_cast<float>(gain)) {}
 
-  /// Adds the source with its echoes.
+  /// Adds the source and its echoes to `dest`.
   void AddComb(const float* source, float* dest, int count) {
     Run(count, [&](int i, float& slot) {
       slot = source[i] + gain_ * slot;
       dest[i] += slot;
     });
   }
-  /// Changes the phases alone.
+  /// Changes only the phases.
   void AllPass(float* values, int count) {
     Run(count, [&](int i, float& slot) {
       const float delayed = slot;
@@ -34,7 +34,7 @@ class TFilterLine {
   }
 
  private:
-  /// Calls tick(index, slot), with the slot that was written as many frames ago as the line is long.
+  /// Calls tick(index, slot). The slot still holds the value that was written one length of the line before.
   template <class Tick>
   void Run(int count, Tick tick) {
     for (int done = 0; done < count;) {
@@ -54,7 +54,7 @@ class TFilterLine {
 
 using TFilterLines = std::vector<TFilterLine>;
 
-/// Each loses 60 dB in the decay time.
+/// The sound in each comb falls by 60 dB in the decay time.
 TFilterLines Combs(std::initializer_list<int> lengths, double decayTime) {
   TFilterLines lines;
   for (const int length : lengths) lines.emplace_back(length, std::pow(10, -3 * length / (44100 * decayTime)));
@@ -67,7 +67,7 @@ TFilterLines AllPasses(std::initializer_list<int> lengths) {
   return lines;
 }
 
-// Both reverbs are those of one channel: the channels never mix.
+// Each reverb object processes one channel. The channels are never mixed.
 
 class TFourComb {
  public:

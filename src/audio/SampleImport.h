@@ -7,12 +7,12 @@ namespace meshlo {
 
 class TWAVSample;
 
-/// The files that LoadSampleFile reads, for a dialog that opens one. The last entry stands for all of them.
+/// The file types that LoadSampleFile reads, as the filter of a file dialog. The last entry covers all of them.
 extern const StringView SampleFileFilter;
 
-/// Clears the sample, but for its requests, and fills it from an audio file of any kind that its name's ending tells. A
-/// file of slices beside it gives a sample without regions its markers. May answer further errors of the host's
-/// libraries.
+/// Loads an audio file, whose format is known from its extension, into the sample. The previous content of the sample
+/// is lost except for the requests. If the file has no regions, the markers come from the slice file beside it. May
+/// also return error codes of the host's libraries.
 TLoadResult LoadSampleFile(TWAVSample& sample, StringView fileName);
 
 }  // namespace meshlo

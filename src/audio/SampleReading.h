@@ -9,15 +9,15 @@
 #include "dsp/KernelLoops.h"
 #include "runtime/Streams.h"
 
-// What the readers of sound files share.
+// Functions that the readers of sound files share.
 
 namespace meshlo {
 
-/// Larger chunks are skipped, unless they hold the frames: nobody has that many regions.
+/// Larger chunks are skipped, unless they hold the frames: no real file has that many regions.
 constexpr std::int64_t LargestInfo = 16 << 20;
 
-/// Clears the sample, but for its requests, and runs read(), whose exceptions become results. Without lrLoaded the
-/// sample is empty again.
+/// Clears the sample except for its requests, and runs read(), whose exceptions become results. Unless the result is
+/// lrLoaded, the sample is empty afterwards.
 template <class Read>
 TLoadResult ReadSample(TWAVSample& sample, Read read) {
   sample.Clear();
@@ -58,7 +58,7 @@ void ReadValues(TStream& stream, std::span<std::byte> memory, Convert convert) {
   }
 }
 
-/// For ReadValues.
+/// A conversion for ReadValues.
 constexpr auto IntegerToFloat = [](std::uint32_t raw) {
   return static_cast<float>(static_cast<std::int32_t>(raw)) * 0x1p-31f;
 };

@@ -32,7 +32,7 @@ std::optional<TSliceGrid> ReadSliceGrid(std::span<const std::byte> bytes) {
   grid.Tempo = fields.Get<double>();
   fields.Skip(8);
   const auto key = fields.Get<std::uint32_t>();
-  if (key == 0 || fields.Get<std::uint32_t>() != 0) return {};  // an older kind
+  if (key == 0 || fields.Get<std::uint32_t>() != 0) return {};  // an older format
 
   file.Skip(9);
   const auto count = file.BoundedCount(file.Get<std::uint32_t>(), sizeof(std::int32_t));
@@ -71,7 +71,7 @@ void ApplySliceGridFile(TWAVSample& sample, StringView fileName) {
   if (!sample.Regions.empty() || !FileExistsNotDir(path) || FileSizeByName(path) > LargestInfo) return;
   try {
     ApplySliceGrid(sample, ReadFile(path));
-  } catch (const std::exception&) {  // it cannot be read
+  } catch (const std::exception&) {  // the file cannot be read
   }
 }
 

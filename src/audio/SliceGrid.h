@@ -9,10 +9,10 @@ namespace meshlo {
 
 class TWAVSample;
 
-/// Gives a sample without regions the markers and the tempo of the file of slices beside `fileName`, if there is one:
-/// the same name with the ending ".ZGR".
+/// Gives a sample without regions the markers and the tempo from the slice file beside `fileName`, if there is one. It
+/// has the same name with the extension ".ZGR".
 void ApplySliceGridFile(TWAVSample& sample, StringView fileName);
-/// The same for what such a file holds. A damaged one, or one of an older kind, changes nothing.
+/// Applies the content of such a file. A damaged file, or one in an older format, changes nothing.
 void ApplySliceGrid(TWAVSample& sample, std::span<const std::byte> grid);
 
 }  // namespace meshlo

@@ -17,20 +17,20 @@ constexpr int BlockFrames = 256;
 struct TRatios {
   double Length, Pitch;
 };
-/// What the engines can do.
+/// Limits the ratios to what the engines support.
 TRatios ClampStretchRatios(double length, double pitch) {
   length = std::clamp(length, 0.1, 10.0);
   return {length, std::clamp(std::clamp(pitch, 0.1 / length, 10 / length), 0.25, 4.0)};
 }
 
-/// One of the host's engines, which takes and gives sound in blocks.
+/// One of the host's stretching engines, which process sound in blocks.
 class TStretcher {
  public:
   TStretcher(int channels, double rate, int mode) : channels_(channels) {
     constexpr std::array engineModes{emDefault, emGeneric, emMonoV3,    emGeneric, emDefault,
                                      emDefault, emGeneric, emTransient, emMono,    emSpeech};
     constexpr float detail = 0.1f;
-    // The rate only chooses how finely the engine listens.
+    // The rate only determines the resolution at which the engine analyses the sound.
     const auto engineRate = static_cast<float>(std::clamp(rate, 8000.0, 192000.0));
     const std::int32_t engineMode = engineModes[static_cast<std::size_t>(mode)];
     engine_ = mode >= smOldGeneric ? CreateElPro(BlockFrames, channels, engineMode, engineRate)
@@ -43,8 +43,8 @@ class TStretcher {
   TStretcher& operator=(const TStretcher&) = delete;
   explicit operator bool() const { return engine_ != nullptr; }
 
-  /// The first frames of the source at these ratios. `done` and `total` are for the progress. Where the engine fails,
-  /// the result stays silent.
+  /// Returns `frames` frames of the source, stretched by these ratios. `done` and `total` are for the progress. If the
+  /// engine fails, the rest of the result is silent.
   TWAVSample Stretch(const TWAVSample& source, std::int64_t frames, const TRatios& ratios, std::int64_t done,
                      std::int64_t total) {
     TWAVSample result(channels_, sfFloat, frames);
@@ -75,7 +75,7 @@ class TStretcher {
     engine_->SetRatio(static_cast<float>(ratios.Length), static_cast<float>(ratios.Pitch));
   }
 
-  /// The sound goes on with silence.
+  /// After the end of the source, the engine gets silence.
   int Feed(const TWAVSample& source, std::int64_t& taken) {
     const int needed = std::max(engine_->FramesNeeded(), 0);
     float* const* const buffers = Buffers(std::max(needed, BlockFrames));
@@ -110,28 +110,29 @@ class TStretcher {
   std::array<float*, 2> pointers_{};
 };
 
-/// A part of the sample, and where it begins afterwards.
+/// A part of the sample, and where it begins in the result.
 struct TSlice {
-  std::int64_t Start = 0, End = 0;  // the end is that of a half-open range
+  std::int64_t Start = 0, End = 0;  // the end is exclusive
   std::int64_t NewStart = 0;
-  bool IsStruck = true;  // begins louder than the sound before it
+  bool HasAttack = true;  // begins louder than the sound before it
 };
 
-bool IsStruck(const TWAVSample& sample, std::int64_t start) {
+bool HasAttack(const TWAVSample& sample, std::int64_t start) {
   const std::int64_t around = std::llrint(sample.MsToFrames(10));
   return sample.GetRMSLevel(start, start + around) > 2 * sample.GetRMSLevel(start - around, start - 1);
 }
 
-/// All of the sample, cut at its regions or else at its beats, in the order of the result.
+/// Cuts the whole sample at its regions, or at its beats if it has no regions. Returns the slices in the order of the
+/// result.
 std::vector<TSlice> CutSlices(const TWAVSample& sample, double ratio, double framesPerBeat, bool onlyAtAttacks) {
   constexpr double furthest = 0x1p60;
   const std::int64_t shortest = std::llrint(sample.MsToFrames(20));
   std::vector<TSlice> slices{{}};  // what comes before the first cut
   const auto cut = [&](std::int64_t start, double beat) {
     if (start > 0 && start < slices.back().Start + shortest) return;
-    const bool isStruck = IsStruck(sample, start);
-    if (onlyAtAttacks && !isStruck && beat < 0) return;
-    if (start > 0) slices.push_back({.Start = start, .IsStruck = isStruck});
+    const bool hasAttack = HasAttack(sample, start);
+    if (onlyAtAttacks && !hasAttack && beat < 0) return;
+    if (start > 0) slices.push_back({.Start = start, .HasAttack = hasAttack});
     const double newStart = beat < 0 ? static_cast<double>(start) * ratio : beat * framesPerBeat;
     slices.back().NewStart = std::llrint(std::min(newStart, furthest));
   };
@@ -147,12 +148,12 @@ std::vector<TSlice> CutSlices(const TWAVSample& sample, double ratio, double fra
   return slices;
 }
 
-/// Puts the slices of a sample to their new places. An attack stands alone at full level; where the sound only goes on,
-/// one slice fades into the next.
+/// Moves the slices of a sample to their new places. A slice that begins with an attack starts at full level. Where the
+/// sound only continues, the slices are crossfaded.
 class TSliceStretch {
  public:
-  /// `squeezes`: slices that are too long for their places are not cut there, but made shorter. `fillsGaps`: those that
-  /// are too short are made longer.
+  /// `squeezes`: slices that are too long for their places are shortened instead of cut off. `fillsGaps`: slices that
+  /// are too short are lengthened.
   TSliceStretch(TStretcher& stretcher, const TWAVSample& sample, double pitch, bool squeezes, bool fillsGaps)
       : stretcher_(stretcher),
         sample_(sample),
@@ -177,26 +178,27 @@ class TSliceStretch {
     if (room < 1) return;
     const std::int64_t roomWithEnd = std::min(room + overlap_, result.Length() - slice.NewStart);
     const bool stretches = length > room ? squeezes_ : length < room && fillsGaps_;
-    // What surrounds a slice belongs to its sound, unless an attack begins there, which must not be heard twice.
-    const bool goesOn = !next.IsStruck && next.Start == slice.End;
-    const std::int64_t start = slice.IsStruck ? slice.Start : std::max<std::int64_t>(slice.Start - context_, 0);
-    const std::int64_t end = goesOn ? std::min(slice.End + context_, sample_.Length()) : slice.End;
+    // The slice is stretched together with the sound around it. An attack next to it is left out, because it would be
+    // heard twice.
+    const bool continues = !next.HasAttack && next.Start == slice.End;
+    const std::int64_t start = slice.HasAttack ? slice.Start : std::max<std::int64_t>(slice.Start - context_, 0);
+    const std::int64_t end = continues ? std::min(slice.End + context_, sample_.Length()) : slice.End;
     TWAVSample part(sample_.Channels(), sfFloat, end - start);
     part.SetSampleRate(sample_.SampleRate());
     sample_.ReadFloats(start, end - start, sample_.Channels(), part.EditFloats().data());
 
     const double ratio = stretches ? static_cast<double>(roomWithEnd) / static_cast<double>(length) : 1;
-    const std::int64_t newLength = stretches ? roomWithEnd : std::min(length + (goesOn ? overlap_ : 0), roomWithEnd);
+    const std::int64_t newLength = stretches ? roomWithEnd : std::min(length + (continues ? overlap_ : 0), roomWithEnd);
     const std::int64_t before = std::llrint(static_cast<double>(slice.Start - start) * ratio);
     if (ratio != 1 || pitch_ != 1) {
-      if (!goesOn && end < sample_.Length()) part.Declick(0, end - start - 1, true, 0.5f);
+      if (!continues && end < sample_.Length()) part.Declick(0, end - start - 1, true, 0.5f);
       part = stretcher_.Stretch(part, before + newLength, {ratio, pitch_}, slice.NewStart, result.Length());
     }
     part.Crop(before, before + newLength - 1);
     const std::int64_t last = part.Length() - 1;
     if (last >= room) part.Fade(room, last, fcCosine, 1, 0);
     if (last < room - 1) part.Declick(0, last, true, 0.5f);
-    if (!slice.IsStruck) part.Fade(0, std::min(overlap_ - 1, last), fcCosine, 0, 1);
+    if (!slice.HasAttack) part.Fade(0, std::min(overlap_ - 1, last), fcCosine, 0, 1);
 
     const std::span<const float> values = part.EditFloats();
     const std::span<float> dest = result.EditFloats(slice.NewStart, slice.NewStart + last);
@@ -208,7 +210,7 @@ class TSliceStretch {
   const double pitch_;
   const bool squeezes_, fillsGaps_;
   const std::int64_t overlap_;
-  const std::int64_t context_;  // what the engine hears around a slice
+  const std::int64_t context_;  // frames around a slice that are stretched with it
 };
 
 void PlaceRegionsOnBeats(TWAVSample& sample, double framesPerBeat) {
@@ -234,7 +236,7 @@ bool TimeStretchSample(TWAVSample& sample, double frames, int mode, double pitch
   const auto length = static_cast<double>(sample.Length());
   TRatios ratios = ClampStretchRatios(frames / length, pitch);
   if (effective == smSliceMap) {
-    // Silence between the slices may be longer.
+    // Slices that keep their speed may be further apart, with silence between them.
     constexpr double longest = 1 << 26;
     ratios.Length = std::min(frames, std::max(longest, 10 * length)) / length;
   }

@@ -6,25 +6,26 @@ namespace meshlo {
 
 class TWAVSample;
 
-/// How a sample is stretched, by the number that settings store. Below 1 it is not.
+/// How a sample is stretched. Settings store the number; below 1, the sample is not stretched.
 enum TStretchMode : int {
   smGeneric = 1,
   smMono = 2,
-  smSlices = 3,      // each part between two markers by itself, so that attacks stay as they are
+  smSlices = 3,      // stretches each part between two markers separately, which preserves attacks
   smSliceMap = 4,    // moves the slices without stretching them
-  smAuto = 5,        // slices that keep their speed where they may, for a sample that has any
-  smOldGeneric = 6,  // from here on with the host's older engine
+  smAuto = 5,        // like smSlices, but slices keep their speed where possible; smGeneric for samples without slices
+  smOldGeneric = 6,  // this and the following use the host's older engine
   smOldTransient = 7,
   smOldMono = 8,
   smOldSpeech = 9,
 };
 
-/// What smAuto means for this sample; other modes stay.
+/// Returns the mode that smAuto stands for with this sample. Other modes are returned unchanged.
 int EffectiveStretchMode(const TWAVSample& sample, int mode);
 
-/// Gives the sample another length, a tenth to ten times its own, and another pitch (1 leaves it, 2 is an octave up).
-/// Slices with a position in beats go there; `framesPerBeat` is that of the result. A sample without slices is cut at
-/// its beats. False, with all as it was, when the host has no time-stretch engine.
+/// Changes the length of the sample, to between a tenth and ten times its own, and its pitch (1 keeps it, 2 is an
+/// octave up). Modes with slices place those that have a position in beats there; `framesPerBeat` is that of the
+/// result. They cut a sample without slices at its beats. Returns false, and changes nothing, if the host has no
+/// time-stretch engine.
 bool TimeStretchSample(TWAVSample& sample, double frames, int mode, double pitch, double framesPerBeat);
 
 }  // namespace meshlo

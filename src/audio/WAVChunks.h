@@ -4,9 +4,9 @@
 
 namespace meshlo {
 
-// What the reader and the writer of WAV files both know of them.
+// Definitions that the reader and the writer of WAV files share.
 
-/// The first character stands in the lowest byte, as in the file.
+/// Returns the number for the name of a chunk. The first character is in the lowest byte, as in the file.
 constexpr std::uint32_t ChunkId(const char (&text)[5]) {
   std::uint32_t id = 0;
   for (int i = 3; i >= 0; --i) id = id << 8 | static_cast<unsigned char>(text[i]);
@@ -14,10 +14,10 @@ constexpr std::uint32_t ChunkId(const char (&text)[5]) {
 }
 
 constexpr std::uint16_t WaveInteger = 1, WaveFloat = 3, WaveExtensible = 0xFFFE;
-/// A size that is too large for its field; the chunk "ds64" has it.
+/// Stands in for a size that is too large for its field. The chunk "ds64" has the real size.
 constexpr std::uint32_t SizeElsewhere = 0xFFFFFFFF;
 
-/// By TRegionKind.
+/// Indexed by TRegionKind.
 constexpr std::uint32_t RegionPurposes[] = {ChunkId("loop"), ChunkId("rgn "), ChunkId("beat"), ChunkId("dwnb"),
                                             ChunkId("trak"), ChunkId("indx"), ChunkId("wtsc"), ChunkId("none")};
 

@@ -27,7 +27,8 @@ bool AreFloatsOf16Bits(TStream& stream, std::size_t count) {
   return true;
 }
 
-/// No infinity may get into anyone's ears, or filters. What was just filled is still at hand to be looked through.
+/// Fills the memory with floats. Infinities and NaNs become 0, so that they never reach filters or loudspeakers. Works
+/// in blocks, which are still in the cache when they are checked.
 template <class Fill>
 void FillWithFloats(std::span<std::byte> memory, Fill fill) {
   constexpr std::size_t blockSize = 1 << 17;
@@ -51,7 +52,7 @@ void ReadFloats(std::span<std::byte> memory, TStream& stream) {
   });
 }
 
-/// The same from the mapped file, which is quicker.
+/// Copies the floats from the mapped file, which is quicker than reading the stream.
 void CopyFloats(std::span<std::byte> memory, int file, std::int64_t position) {
   const auto mapped = MapFile(file, position + static_cast<std::int64_t>(memory.size()));
   const std::byte* source = mapped->Bytes().data() + position;
@@ -101,7 +102,7 @@ TWAVFormat ReadWAVFormat(Bytes data) {
   format.Bits = reader.Get<std::uint16_t>();
   format.IsExtensible = format.Tag == WaveExtensible;
   if (format.IsExtensible) {
-    // An identifier that holds one of the other tags, and is the same for all of them but for that.
+    // An identifier that begins with one of the other tags. All such identifiers continue with the same bytes.
     constexpr std::array<std::uint8_t, 14> family{0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
     reader.Skip(8);
     format.Tag = reader.Get<std::uint16_t>();

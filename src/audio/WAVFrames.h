@@ -9,23 +9,23 @@ namespace meshlo {
 class TStream;
 class TWAVSample;
 
-/// How a WAV file holds its frames.
+/// The format of the frames in a WAV file.
 struct TWAVFormat {
   std::uint16_t Tag = 0;
   std::uint16_t Channels = 0;
   std::uint32_t Rate = 0;
   std::uint16_t FrameSize = 0;
   std::uint16_t Bits = 0;
-  bool IsExtensible = false;  // then the tag can be trusted
+  bool IsExtensible = false;  // such files always have the right tag
 
   bool Supported() const;
 };
 
-/// The chunk "fmt ".
+/// Reads the chunk "fmt ".
 TWAVFormat ReadWAVFormat(std::span<const std::byte> data);
 
-/// Fills the sample from `size` bytes of a file. The format is a supported one. `file`: the stream's, for samples that
-/// are to stay there; -1 when it has none.
+/// Fills the sample from `size` bytes of a file. The format must be supported. `file`: the descriptor of the stream,
+/// for samples that stay in their file; -1 if there is none.
 void ReadWAVFrames(TWAVSample& sample, const TWAVFormat& format, TStream& stream, int file, std::int64_t position,
                    std::int64_t size);
 

@@ -19,7 +19,7 @@ using Bytes = std::span<const std::byte>;
 
 class Reader {
  public:
-  /// `file`: of the stream, to be mapped on request; -1 for none.
+  /// `file`: the descriptor of the stream, for mapping its frames; -1 if there is none.
   Reader(TWAVSample& sample, TStream& stream, int file = -1) : sample_(sample), stream_(stream), file_(file) {}
 
   TLoadResult Read(bool withFrames, bool withoutFrames) {
@@ -31,7 +31,7 @@ class Reader {
     const auto size = stream_.Get<std::uint32_t>();
     if ((id != ChunkId("RIFF") && id != ChunkId("RF64")) || stream_.Get<std::uint32_t>() != ChunkId("WAVE"))
       return lrOtherFormat;
-    // Who writes into a pipe cannot tell the sizes, and a recorder that was cut off never came back to fill them in.
+    // The sizes are missing if the file was written into a pipe, or if its recording was interrupted.
     const bool sized = id == ChunkId("RIFF") && size != 0 && size != SizeElsewhere;
     const std::int64_t end = sized ? std::min(fileSize, std::int64_t{size} + 8) : fileSize;
 
@@ -152,7 +152,7 @@ class Reader {
     for (std::size_t i = 0; i < count; ++i) {
       TWAVRegion& region = sample_.Regions[i];
       region.CueID = reader.Get<std::int32_t>();
-      // The position counts in the order of a playlist. Files without one may leave it at 0.
+      // The position refers to a playlist. Files without a playlist may leave it at 0.
       region.Start = reader.Get<std::int32_t>();
       reader.Skip(12);
       const auto offset = reader.Get<std::int32_t>();
@@ -168,7 +168,7 @@ class Reader {
 
   void ReadTriggers(Bytes data) {
     ByteReader reader(data);
-    reader.Skip(4);  // how many
+    reader.Skip(4);  // count
     while (reader.Remaining() >= TriggerEntrySize) {
       const auto id = reader.Get<std::uint32_t>();
       const auto index = reader.Get<std::uint32_t>();
@@ -186,7 +186,7 @@ class Reader {
 
   void ReadList(Bytes data) {
     ByteReader reader(data);
-    reader.Skip(4);  // its kind
+    reader.Skip(4);  // kind of the list
     while (reader.Remaining() >= 8) {
       const auto id = reader.Get<std::uint32_t>();
       const auto size = std::min<std::size_t>(reader.Get<std::uint32_t>(), reader.Remaining());
@@ -218,7 +218,7 @@ class Reader {
     }
   }
 
-  /// What depends on other chunks, wherever in the file they stand.
+  /// Evaluates what depends on several chunks, which can be in any order.
   void Finish() {
     for (const auto& list : lists_) ReadList(list);
     if (!acid_.empty() && sample_.Tempo == 0) ReadTempo();
@@ -271,7 +271,7 @@ class Reader {
     }
     for (const std::int64_t position : found) AddSlice(position);
 
-    // A grid of whole notes, or of their halves, quarters ...
+    // Slices on a grid of whole notes, half notes, quarter notes ...
     if (sample_.Tempo > 0) {
       const double step =
           std::ldexp(4 * 60 * sample_.SampleRate() / sample_.Tempo, -static_cast<int>(std::min(division, 64u)));
@@ -299,7 +299,7 @@ class Reader {
   const int file_;
   std::int64_t dataSize_ = 0;  // from "ds64"
   std::optional<TWAVFormat> format_;
-  std::unordered_map<std::int32_t, std::size_t> cues_;  // the regions' indices
+  std::unordered_map<std::int32_t, std::size_t> cues_;  // region indices by cue point
   std::vector<std::vector<std::byte>> lists_;
   std::vector<std::byte> acid_, slices_;
   std::set<std::int64_t> slicePositions_;
@@ -316,7 +316,7 @@ TLoadResult LoadWAVFile(TWAVSample& sample, StringView fileName) {
     TBufferedFileStream file(fileName, FileMode::Read);
     TLoadResult result = LoadWAVStream(sample, file, file.Handle());
     if (result == lrUnsupported) {
-      // Such files may hold what the Ogg library decodes.
+      // The Ogg library can decode some of these files.
       result = LoadOggSample(sample, fileName);
       if (result == lrLoaded) ReadWAVInfo(sample, file);
     }

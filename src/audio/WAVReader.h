@@ -8,14 +8,14 @@ namespace meshlo {
 class TStream;
 class TWAVSample;
 
-/// Clears the sample, but for its requests, and fills it from a WAV or RF64 file. What the first cannot decode,
-/// LoadOggSample may.
+/// Load a WAV or RF64 file into the sample, whose previous content is lost except for the requests. For other kinds of
+/// audio, LoadWAVFile tries LoadOggSample.
 TLoadResult LoadWAVFile(TWAVSample& sample, StringView fileName);
-/// `file`: the stream's, for samples that are to stay there; -1 when it has none.
+/// `file`: the descriptor of the stream, for samples that stay in their file; -1 if there is none.
 TLoadResult LoadWAVStream(TWAVSample& sample, TStream& stream, int file = -1);
 
-/// Only loop, regions, notes, tempo and texts, for a sample whose frames came from elsewhere. `withoutFrames`: the
-/// stream holds a file without its frames, as packed files keep it.
+/// Reads only loop, regions, notes, tempo and texts, for a sample whose frames come from elsewhere. `withoutFrames`:
+/// the stream is a WAV file without its frames, as compressed files keep it.
 TLoadResult ReadWAVInfo(TWAVSample& sample, TStream& stream, bool withoutFrames = false);
 
 }  // namespace meshlo

@@ -15,7 +15,7 @@
 namespace meshlo {
 namespace {
 
-constexpr float FullScale = 32768;  // of 16-bit values
+constexpr float FullScale = 32768;  // scale of 16-bit values
 constexpr std::int64_t MaxBytes = std::numeric_limits<std::int64_t>::max();
 
 float ToFloat(float value) { return value; }
@@ -87,7 +87,7 @@ const std::byte* TWAVSample::FirstFrame() const {
   return frames_.File ? frames_.File->Bytes().data() + frames_.Offset : frames_.Memory.data();
 }
 
-/// False when no frame is left.
+/// Limits the range to the sample. Returns false if no frame is left.
 bool TWAVSample::ClampRange(std::int64_t& first, std::int64_t& last) const {
   first = std::max<std::int64_t>(first, 0);
   last = std::min(last, Length() - 1);
@@ -124,7 +124,7 @@ void TWAVSample::ChangeFormat(int channels, TSampleFormat format) {
   changed.NewFrames(Length());
   channels = changed.Channels();
   const String stage = changed.DataBytes() > reportBytes ? TranslateText(u"Converting sample format") : String();
-  // What comes from 16 bits returns to them unchanged.
+  // 16-bit values that remain in this format keep their scale.
   const float scale = Format() == sfInt16 ? FullScale : FullScale - 1;
 
   MakeResident();

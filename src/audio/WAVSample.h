@@ -29,18 +29,18 @@ enum TSampleFormat : std::uint8_t {
 
 enum TLoopMode : std::uint8_t { lmForward, lmAlternating };
 
-/// How the gain of a fade goes from one value to the other.
+/// The curve of a fade from one gain to another.
 enum TFadeCurve : int { fcOnePole, fcSmooth, fcLinear, fcExponential, fcCosine };
 
-/// What is known of a sample besides its frames.
+/// Everything about a sample except its frames.
 struct TSampleInfo {
-  String FileName;  // from which it was loaded
+  String FileName;  // the file that the sample was loaded from
   String Name, Comment;
 
-  TWAVRegions Regions;  // in the order of their starts
+  TWAVRegions Regions;  // sorted by Start
   TWAVRegion Loop{.Kind = rkLoop};
   TLoopMode LoopMode = lmForward;
-  bool LoopToEnd = true;      // a loop up to the last frame goes round while the rate is converted
+  bool LoopToEnd = true;      // rate conversions continue at the start of a loop that ends with the sample
   bool RegionsLocked = true;  // loop and regions stay where they are when frames are inserted, deleted or reversed
 
   double FineTune = 0;  // cents
@@ -53,23 +53,24 @@ struct TSampleInfo {
   bool IsLoop = false;  // follows the tempo of the music, unlike a single hit
 };
 
-/// What whoever loads a file wants from it.
+/// Options for loading a file.
 struct TSampleRequests {
-  bool StreamFromDisk = false;  // leave the frames in the file, if it has them as they are in memory
+  bool StreamFromDisk = false;  // leave the frames in the file if they have the same format there as in memory
   bool ReadRegions = true;
   bool ReadSlices = false;
 };
 
-/// An audio sample of one or two channels, in memory or in a mapped file. Ranges name their first and their last frame,
-/// and are cut to the sample. Changes bring a mapped sample into memory first; when memory is short (std::bad_alloc) or
-/// the file cannot be read (EReadError), the sample stays as it was. One thread at a time; several may read.
+/// An audio sample of one or two channels, in memory or in a mapped file. Ranges include their last frame and are
+/// limited to the sample. Edits first load a mapped sample into memory. If there is not enough memory (std::bad_alloc)
+/// or the file cannot be read (EReadError), the sample stays as it was. Several threads may read a sample at the same
+/// time; changes need exclusive access.
 class TWAVSample : public TSampleInfo {
  public:
   TSampleRequests Requests;
 
-  /// Empty: stereo, 16 bits, 44100 Hz.
+  /// Creates an empty sample: stereo, 16 bits, 44100 Hz.
   TWAVSample();
-  /// Silence.
+  /// Creates a silent sample.
   TWAVSample(int channels, TSampleFormat format, std::int64_t frames = 0);
   ~TWAVSample();
   /// Copies share a mapped file.
@@ -77,7 +78,7 @@ class TWAVSample : public TSampleInfo {
   TWAVSample(TWAVSample&& other) noexcept;
   TWAVSample& operator=(TWAVSample other) noexcept;
 
-  /// Back to an empty sample; the requests stay.
+  /// Resets everything except the requests.
   void Clear();
 
   // --- Frames (WAVSample.cpp)
@@ -90,12 +91,12 @@ class TWAVSample : public TSampleInfo {
   std::int64_t DataBytes() const { return Length() * FrameSize(); }
 
   void ClearData() { SetLength(0); }
-  /// Both replace the frames: by none, and by silence.
+  /// These two replace the frames, by none or by silence.
   void SetFormat(int channels, TSampleFormat format);
   void SetLength(std::int64_t frames);
-  /// The same with frames of any content, all of which the caller writes.
+  /// Replaces the frames by uninitialized ones, all of which the caller must write.
   std::span<std::byte> NewFrames(std::int64_t frames);
-  /// Takes frames and format, but nothing else, and leaves `source` empty.
+  /// Moves the frames and their format from `source`, but nothing else, and leaves it empty.
   void TakeFrames(TWAVSample& source);
   void ChangeFormat(int channels, TSampleFormat format);
 
@@ -105,37 +106,40 @@ class TWAVSample : public TSampleInfo {
   void Crop(std::int64_t first, std::int64_t last);
   void SilenceRange(std::int64_t first, std::int64_t last);
 
-  /// Frames as they are, channels in turn. A mapped file may be cut short, or its disk fail: read it under GuardedCall,
-  /// as Visit does.
+  /// Returns the address of an interleaved frame in the sample's own format. If the sample is in a mapped file, reading
+  /// fails when the file was truncated or its disk fails: read under GuardedCall, as Visit does.
   const std::byte* FrameAddress(std::int64_t frame) const { return FirstFrame() + frame * FrameSize(); }
-  /// Calls visitor(values, count) with blocks of values, channels in turn: `const float*` or `const std::int16_t*`.
-  /// False when the file cannot be read any more; what the visitor holds then is not freed.
+  /// Calls visitor(values, count) with blocks of interleaved values: `const float*` or `const std::int16_t*`. Returns
+  /// false if the file can no longer be read. Memory that the visitor holds at that moment is leaked.
   template <class Visitor>
   bool Visit(std::int64_t first, std::int64_t last, Visitor&& visitor) const;
 
-  /// All frames for changing, in the sample's own format. Do not keep it: the caches of the sample end here.
+  /// Returns all frames for editing, in the sample's own format. Clears the caches of the sample, so request the frames
+  /// again for every edit.
   std::span<std::byte> EditFrames();
-  /// The values of a range for changing, channels in turn. Turns the sample into floats.
+  /// Returns the interleaved values of a range for editing. Converts the sample to floats.
   std::span<float> EditFloats(std::int64_t first, std::int64_t last);
   std::span<float> EditFloats() { return EditFloats(0, Length() - 1); }
 
-  /// Silence outside the sample, and for what cannot be read. Two channels become one by their average.
+  /// Reads frames as floats. Frames outside the sample, and those that cannot be read, are silent. Two channels are
+  /// averaged to one.
   void ReadFloats(std::int64_t first, std::int64_t count, int channels, float* dest) const;
-  /// One channel of it, or one to be written. What would be written outside the sample is left out.
+  /// These read or write one channel. Frames outside the sample are not written.
   void ReadChannel(int channel, std::int64_t first, std::int64_t count, float* dest) const;
   void WriteChannel(int channel, std::int64_t first, std::int64_t count, const float* source);
   float GetValue(std::int64_t frame, int channel) const;
   void SetValue(std::int64_t frame, int channel, float value) { WriteChannel(channel, frame, 1, &value); }
-  /// The frames unchanged. Raises EReadError, and what the stream raises.
+  /// Writes the frames unchanged. Raises EReadError, and what the stream raises.
   void WriteData(TStream& stream, std::int64_t first, std::int64_t last) const;
 
-  // --- Frames that stay in their file
+  // --- Frames in a mapped file
 
   bool IsResident() const { return !frames_.File; }
   void MakeResident();
-  /// The frames begin at a byte of the file, which must hold them all; values are aligned to their size.
+  /// Uses the frames from the byte `offset` of the file on. The file must contain them all, with values aligned to
+  /// their size.
   void MapFrames(std::shared_ptr<const TMappedFile> file, std::int64_t offset, std::int64_t frames);
-  /// For whoever plays a mapped sample: reads on ahead of this frame. Audio thread.
+  /// Reports the frame that is playing, so that the following ones are read ahead from a mapped file. Audio thread.
   void SetPlayPosition(std::int64_t frame) const;
 
   // --- Rate, tempo
@@ -143,10 +147,10 @@ class TWAVSample : public TSampleInfo {
   double SampleRate() const { return rate_; }
   /// The rate before the sample was adapted to the host's.
   double BaseRate() const { return baseRate_; }
-  /// Says at which rate the frames are to be played.
+  /// Sets the rate at which the frames are played, without converting them.
   void SetSampleRate(double rate) { rate_ = baseRate_ = rate; }
-  /// The next two convert the frames, at a level from 1 (fastest) to 10 (best). False, with all as it was, for a rate
-  /// that no sample can have.
+  /// The next two convert the frames, with a level from 1 (fastest) to 10 (best). They return false, and change
+  /// nothing, if no sample can have this rate.
   bool SetSampleRate(double rate, int level);
   bool Resample(double ratio, int level, TRateCutoff cutoff = rcBelow);
   bool AdaptToHostRate(double hostRate);
@@ -154,47 +158,49 @@ class TWAVSample : public TSampleInfo {
   double MsToFrames(double ms) const { return ms * rate_ * 0.001; }
   double FramesToMs(double frames) const { return frames * 1000 / rate_; }
   double BeatsOf(double frames, double tempo) const { return frames * tempo / (rate_ * 60); }
-  /// 0 when there are no frames.
+  /// Returns 0 if there are no frames.
   double TempoOf(double frames, double beats) const { return frames > 0 ? rate_ * beats * 60 / frames : 0; }
-  /// The tempo at which the sample lasts so many beats.
+  /// Sets the tempo at which the sample lasts this number of beats.
   void SetBeats(double beats) { Tempo = TempoOf(static_cast<double>(Length()), beats); }
 
   // --- Loop and regions (WAVSampleRegions.cpp)
 
   enum TValidation : unsigned { vaEndMarkers = 1, vaNoDuplicates = 2, vaKeepLoop = 4 };
-  /// Drops regions that are empty or outside, cuts the others and the loop to the sample, and sorts.
-  /// `options`: gives markers the ends of their parts, drops what is there twice, leaves the loop alone.
+  /// Removes regions that are empty or outside the sample, limits the others and the loop to the sample, and sorts the
+  /// regions. `options`: vaEndMarkers turns markers into regions that end before the next one, vaNoDuplicates removes
+  /// duplicates, and vaKeepLoop leaves the loop alone.
   void Validate(unsigned options = 0);
   bool HasLoop() const { return Loop.Start >= 0; }
   void SetLoop(std::int64_t start, std::int64_t end);
-  /// Returns the index. The end is TWAVRegion::Marker for a marker.
+  /// Returns the index of the new region. `end` is TWAVRegion::Marker for a marker.
   std::size_t AddRegion(StringView name, std::int64_t start, std::int64_t end);
-  /// Where the region's part ends.
+  /// Returns the last frame of the region or, for a marker, of its part.
   std::int64_t RegionEnd(std::size_t index) const;
-  /// Those that begin or end inside the range and whose bit is set in `kinds` (1 << kind). The loop counts as one.
+  /// Deletes the regions that begin or end inside the range and whose bit (1 << kind) is set in `kinds`. This includes
+  /// the loop.
   void DeleteRegions(std::int64_t first, std::int64_t last, unsigned kinds);
   void DeleteRegions(unsigned kinds) { DeleteRegions(0, TWAVRegion::Marker, kinds); }
   void ScaleRegions(double ratio);
 
-  // --- Levels and edits (WAVSampleProcess.cpp). All but the last three edits turn the sample into floats.
+  // --- Levels and edits (WAVSampleProcess.cpp). All but the last three edits convert the sample to floats.
 
   float GetPeakLevel(std::int64_t first, std::int64_t last) const;
   float GetRMSLevel(std::int64_t first, std::int64_t last) const;
-  /// The length without silent frames at the end, but with the loop.
+  /// Returns the length without the silent frames at the end, but at least up to the end of the loop.
   std::int64_t TrimmedLength() const;
-  /// The frame between `from` and `to` where a cut is heard least; without them, within 50 ms.
+  /// Returns the best frame for a cut between `from` and `to` or, by default, within 50 ms around `position`.
   std::int64_t FindZeroCrossing(std::int64_t position, std::int64_t from = -1, std::int64_t to = -1) const;
 
-  /// Brings the peak, or the root mean square, to `target`, and returns what it was.
+  /// Scales the range so that its peak, or its root mean square, becomes `target`. Returns the previous value.
   float Normalize(std::int64_t first, std::int64_t last, float target = 1, bool useRMS = false,
                   bool onlyIfLouder = false);
   void Amplify(std::int64_t first, std::int64_t last, float gain);
   void RemoveDC(std::int64_t first, std::int64_t last);
-  /// `shape` is the steepness of fcExponential, whose curve slows down when it is below 0, and how softly fcSmooth
-  /// starts (0 to 1); 0 stands for the usual one. With `cosineIfShort`, 50 ms and less get fcCosine.
+  /// `shape`: for fcExponential the steepness, where a negative value makes the curve slow down; for fcSmooth how
+  /// softly the curve starts (0 to 1). 0 selects the default. With `cosineIfShort`, ranges of up to 50 ms use fcCosine.
   void Fade(std::int64_t first, std::int64_t last, TFadeCurve curve, double gainStart, double gainEnd, double shape = 0,
             bool cosineIfShort = false);
-  /// Lets the first frame, or the last one, begin at 0 without a step.
+  /// Makes the range start (or end, with `fromEnd`) at 0 without a click.
   void Declick(std::int64_t first, std::int64_t last, bool fromEnd, float amount);
   void Reverse(std::int64_t first, std::int64_t last);
   void Invert(std::int64_t first, std::int64_t last);
@@ -202,19 +208,20 @@ class TWAVSample : public TSampleInfo {
 
   // --- Peaks and colours for drawing (WavePeaks.cpp, WaveColours.cpp). Main thread.
 
-  /// The peaks of all blocks of so many frames, of one channel or (-1) of all. Kept until the frames change.
+  /// Returns the peaks of all blocks of `blockFrames` frames, for one channel or (-1) for all. They are kept until the
+  /// frames change.
   const TWAVMipMap& GetMipMap(std::int32_t blockFrames, int channel);
-  /// Returns whether these peaks are up to date, so that GetMipMap has no frames to read.
+  /// Returns whether these peaks are up to date. GetMipMap then has no frames to read.
   bool HasMipMap(std::int32_t blockFrames, int channel) const;
-  /// Widens `peak` by that of some frames. `map`: where to look most of them up. With `wholeBlocks` its blocks are
-  /// taken as they are, also where they reach over the range's ends.
+  /// Extends `peak` by the peak of some frames. `map`: the known peaks of blocks, so that only the rest has to be read.
+  /// With `wholeBlocks`, blocks that are only partly inside the range are included as a whole.
   void GetRangePeak(std::int64_t first, std::int64_t count, int channel, TWAVPeak& peak,
                     const TWAVMipMap* map = nullptr, bool wholeBlocks = false) const;
-  /// How the waveform is to be coloured there: from 0 for bass to 255 for treble.
+  /// Returns the colour of the waveform at a frame, from 0 for bass to 255 for treble.
   std::uint8_t GetColour(std::int64_t frame, int channel);
 
  private:
-  /// Leaves bytes as they are that nobody gave a value: large memory is not written twice.
+  /// Leaves new bytes uninitialized if no value is given, so that large memory is not written twice.
   struct TByteAllocator : std::allocator<std::byte> {
     template <class T>
     struct rebind {
@@ -233,12 +240,12 @@ class TWAVSample : public TSampleInfo {
     TSampleFormat Format = sfInt16;
     std::int64_t Length = 0;
     TMemory Memory;
-    std::shared_ptr<const TMappedFile> File;  // in place of the memory
+    std::shared_ptr<const TMappedFile> File;  // used instead of Memory
     std::int64_t Offset = 0;
   };
 
   struct TCaches {
-    std::list<TWAVMipMap> MipMaps;  // in place, as callers hold them
+    std::list<TWAVMipMap> MipMaps;  // a list, because callers keep references to its elements
     std::shared_ptr<TWaveColours> Colours;
   };
 

@@ -16,7 +16,7 @@ double ToDouble(std::int16_t value) { return value / 32768.0; }
 
 std::int16_t Negated(std::int16_t value) { return static_cast<std::int16_t>(value == -32768 ? 32767 : -value); }
 
-/// From 0 to 1, as t does.
+/// Returns 0 to 1 for t from 0 to 1.
 double ExponentialShape(double t, double shape) {
   const double steepness = shape == 0 ? 10 : std::abs(shape);
   return shape < 0 ? std::log1p(steepness * t) / std::log1p(steepness) : (std::pow(1 + steepness, t) - 1) / steepness;
@@ -112,7 +112,7 @@ void TWAVSample::RemoveDC(std::int64_t first, std::int64_t last) {
 
 void TWAVSample::Fade(std::int64_t first, std::int64_t last, TFadeCurve curve, double gainStart, double gainEnd,
                       double shape, bool cosineIfShort) {
-  // The curve is that of the whole range, also when only a part of it lies in the sample.
+  // The curve spans the whole range, even if only a part of it is inside the sample.
   const auto frames = static_cast<double>(last - first + 1);
   if (cosineIfShort && FramesToMs(frames) <= 50) curve = fcCosine;
   TSmoothingCoefs coefs;
@@ -154,7 +154,7 @@ void TWAVSample::Declick(std::int64_t first, std::int64_t last, bool fromEnd, fl
 
 void TWAVSample::Reverse(std::int64_t first, std::int64_t last) {
   if (!ClampRange(first, last)) return;
-  // Frames move as a whole.
+  // Reverse whole frames, so that their channels stay in order.
   if (FrameSize() == 2) std::ranges::reverse(EditAs<std::uint16_t>(first, last));
   if (FrameSize() == 4) std::ranges::reverse(EditAs<std::uint32_t>(first, last));
   if (FrameSize() == 8) std::ranges::reverse(EditAs<std::uint64_t>(first, last));

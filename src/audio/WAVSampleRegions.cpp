@@ -9,7 +9,7 @@ namespace {
 
 bool StartsBefore(const TWAVRegion& a, const TWAVRegion& b) { return a.Start < b.Start; }
 
-/// Of what is there twice, the last one stays.
+/// Marks duplicates for removal. The last of several equal regions stays.
 void DropDuplicates(TWAVRegions& regions) {
   using Key = std::tuple<std::int64_t, std::int64_t, std::int32_t, int, StringView, StringView>;
   std::set<Key> seen;
@@ -84,7 +84,7 @@ void TWAVSample::ScaleRegions(double ratio) {
   Validate();
 }
 
-/// After frames were inserted, or -count deleted.
+/// Adjusts loop and regions after `count` frames were inserted at `at`, or -`count` frames were deleted there.
 void TWAVSample::MoveRegions(std::int64_t at, std::int64_t count) {
   const std::int64_t deletedEnd = at - count;
   const double beats = BeatsOf(static_cast<double>(count), Tempo);

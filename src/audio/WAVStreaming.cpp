@@ -9,7 +9,7 @@
 
 namespace meshlo {
 
-/// Lives while there is anyone to read for.
+/// The background thread. It runs as long as there is a TWAVStreaming.
 class TWAVStreamingThread {
  public:
   static std::shared_ptr<TWAVStreamingThread> Get() {
@@ -23,7 +23,7 @@ class TWAVStreamingThread {
 
   TWAVStreamingThread() : thread_([this] { Run(); }) {}
   ~TWAVStreamingThread() {
-    ending_ = true;
+    stopping_ = true;
     Wake();
     thread_.join();
   }
@@ -36,7 +36,7 @@ class TWAVStreamingThread {
     const std::scoped_lock locked(lock_);
     std::erase(requests_, request);
   }
-  /// Takes no lock.
+  /// Does not lock.
   void Wake() {
     signals_.fetch_add(1);
     signals_.notify_one();
@@ -44,7 +44,7 @@ class TWAVStreamingThread {
 
  private:
   void Run() {
-    while (!ending_) {
+    while (!stopping_) {
       const unsigned seen = signals_;
       bool fetched = false;
       {
@@ -58,7 +58,7 @@ class TWAVStreamingThread {
   std::mutex lock_;  // never taken by the audio thread
   std::vector<TWAVStreaming*> requests_;
   std::atomic<unsigned> signals_{0};
-  std::atomic<bool> ending_{false};
+  std::atomic<bool> stopping_{false};
   std::thread thread_;
 };
 
@@ -74,14 +74,14 @@ void TWAVStreaming::SetPosition(std::int64_t position) {
   thread_->Wake();
 }
 
-/// One step towards what is wanted; false when that is there.
+/// Reads one step ahead. Returns false if everything that is needed has been read.
 bool TWAVStreaming::FetchNext() {
   constexpr std::int64_t step = 256 * 1024;
   const std::int64_t position = position_;
   if (position < 0) return false;
   if (position < fetchedFrom_ || position > fetchedTo_) fetchedFrom_ = fetchedTo_ = position;
   const std::int64_t end = std::min(position + ahead_, static_cast<std::int64_t>(file_->Bytes().size()));
-  // Whole steps only, except for the last one of the file.
+  // Reads whole steps only, except at the end of the file.
   const std::int64_t next = std::min(fetchedTo_ + step, static_cast<std::int64_t>(file_->Bytes().size()));
   if (next > end || next == fetchedTo_) return false;
   file_->Prefetch(fetchedTo_, next - fetchedTo_);

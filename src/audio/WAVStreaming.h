@@ -9,16 +9,16 @@ namespace meshlo {
 class TMappedFile;
 class TWAVStreamingThread;
 
-/// Has a part of a file read into memory before it is played. One thread in the background serves them all.
+/// Reads a mapped file ahead of the position that is playing. One background thread serves all objects.
 class TWAVStreaming {
  public:
-  /// `ahead`: how many bytes beyond the position.
+  /// `ahead`: how many bytes to read beyond the position.
   TWAVStreaming(std::shared_ptr<const TMappedFile> file, std::int64_t ahead);
   ~TWAVStreaming();
   TWAVStreaming(const TWAVStreaming&) = delete;
   TWAVStreaming& operator=(const TWAVStreaming&) = delete;
 
-  /// The byte of the file that is played now. Audio thread.
+  /// Sets the byte of the file that is playing now. Audio thread.
   void SetPosition(std::int64_t position);
 
  private:
@@ -28,7 +28,7 @@ class TWAVStreaming {
   const std::shared_ptr<const TMappedFile> file_;
   const std::int64_t ahead_;
   std::atomic<std::int64_t> position_{-1};
-  std::int64_t fetchedFrom_ = 0, fetchedTo_ = 0;  // of the thread
+  std::int64_t fetchedFrom_ = 0, fetchedTo_ = 0;  // used by the background thread only
   const std::shared_ptr<TWAVStreamingThread> thread_;
 };
 

@@ -15,7 +15,7 @@
 namespace meshlo {
 namespace {
 
-/// Cue points have the indices of their regions from 1 on.
+/// The number of the loop's cue point. Those of regions start at 1.
 constexpr std::uint32_t LoopCue = 0x20000;
 
 template <class... T>
@@ -29,7 +29,7 @@ void PutChunk(TStream& stream, std::uint32_t id, const TMemoryStream& data) {
   if (data.Bytes().size() % 2 != 0) stream.Put(std::uint8_t{0});
 }
 
-/// Nothing for an empty text.
+/// Writes nothing if the text is empty.
 void PutText(TStream& stream, std::uint32_t id, StringView text, std::uint32_t cue = 0) {
   if (text.empty()) return;
   const std::string utf8 = ToUtf8(text);
@@ -53,7 +53,7 @@ class Writer {
     TMemoryStream info;
     if (!(options_ & woOnlyFrames)) PutInfo(info);
 
-    // Before the frames everything has a fixed size.
+    // Everything before the frames has a fixed size.
     const std::int64_t size = DataOffset() - (HasFileHeader() ? 8 : 0) + dataSize + padding + info.Size();
     const bool large = size >= SizeElsewhere;
     TMemoryStream head;
@@ -87,14 +87,14 @@ class Writer {
     return large ? SizeElsewhere : static_cast<std::uint32_t>(size);
   }
 
-  /// The room for large sizes is always there, as recorders expect it.
+  /// Room for large sizes is always reserved, as recording programs expect.
   static void PutFileHeader(TStream& stream, std::int64_t size, std::int64_t dataSize, bool large) {
     PutAll(stream, large ? ChunkId("RF64") : ChunkId("RIFF"), Size32(size, large), ChunkId("WAVE"));
     PutAll(stream, large ? ChunkId("ds64") : ChunkId("JUNK"), std::uint32_t{SizesSize});
     PutAll(stream, large ? size : 0, large ? dataSize : 0, std::int64_t{0}, std::uint32_t{0});
   }
 
-  /// Up to the first frame.
+  /// Writes everything up to the first frame.
   void PutFormat(TStream& stream, std::int64_t dataSize, bool large) const {
     const auto rate = static_cast<std::uint32_t>(std::lrint(std::clamp(sample_.SampleRate(), 0.0, 4e9)));
     const auto frameSize = static_cast<std::uint16_t>(BytesPerFrame());
@@ -115,7 +115,7 @@ class Writer {
 
   std::int64_t Frames() const { return std::max<std::int64_t>(last_ - first_ + 1, 0); }
   int BytesPerFrame() const { return options_ & wo24Bit ? 3 * sample_.Channels() : sample_.FrameSize(); }
-  /// Also that its position fits the signed 32 bits of a file.
+  /// Returns whether the frame is in the range, at a position that fits into the signed 32 bits of the file.
   bool Contains(std::int64_t frame) const {
     return frame >= first_ && frame <= last_ && frame - first_ <= std::numeric_limits<std::int32_t>::max();
   }
@@ -124,7 +124,7 @@ class Writer {
   bool WritesLoop() const {
     return !(options_ & woNoLoop) && sample_.HasLoop() && Contains(sample_.Loop.Start) && Contains(sample_.Loop.End);
   }
-  /// Calls op(region, cue) for those that begin in the range.
+  /// Calls op(region, cue) for all regions that begin in the range.
   template <class Op>
   void ForEachRegion(Op op) const {
     std::uint32_t cue = 0;
@@ -142,7 +142,7 @@ class Writer {
     for (std::int64_t frame = first_; frame <= last_; frame += blockFrames) {
       const int count = static_cast<int>(std::min(blockFrames, last_ - frame + 1)) * channels;
       sample_.ReadFloats(frame, count / channels, channels, values.data());
-      // The largest value of 16 bits becomes that of 24 bits.
+      // Scales the largest 16-bit value to the largest 24-bit value.
       if (sample_.Format() == sfInt16) IppsScaleFloats(values.data(), count, 32768.0f / 32767);
       ippsConvert_32f24s_Sfs(values.data(), bytes.data(), count, -23);
       stream.WriteBuffer(bytes.data(), std::int64_t{3} * count);
@@ -167,7 +167,7 @@ class Writer {
     PutChunk(stream, ChunkId("LIST"), texts);
   }
 
-  /// The root note when so many semitones of the fine tuning are part of it.
+  /// Returns the root note, corrected by the whole semitones of the fine tuning.
   std::int32_t RootNote(double semitones) const {
     return static_cast<std::int32_t>(std::clamp(sample_.RootNote - semitones, 0.0, 127.0));
   }
@@ -201,7 +201,7 @@ class Writer {
     const auto frames = static_cast<double>(Frames());
     const double tempo = sample_.Tempo > 0 ? sample_.Tempo : 120;
     const double beats = std::clamp(std::nearbyint(sample_.BeatsOf(frames, tempo)), 0.0, 0x1p31);
-    // Whoever reads only the beats would be frames off.
+    // The rounded number of beats alone would give other programs a length that is some frames off.
     const bool uneven = std::abs(std::nearbyint(beats * sample_.SampleRate() * 60 / tempo) - frames) > 2;
     std::uint32_t flags = sample_.IsLoop ? 0 : AcidOneShot;
     if (uneven && !sample_.TempoEstimated) flags |= AcidStretch;

@@ -50,7 +50,7 @@ WavpackStreamReader StreamReader = {
     .WriteBytes = [](void*, void*, std::int32_t) -> std::int32_t { return 0; },
 };
 
-/// `bits`: of the integers, whose range they fill.
+/// `bits`: the size of the integers, which use their whole range.
 void AddFrames(TWAVSample& sample, const std::vector<std::int32_t>& values, std::int64_t frames, bool isFloat,
                int bits) {
   if (frames == 0) return;

@@ -8,7 +8,8 @@ namespace meshlo {
 class TStream;
 class TWAVSample;
 
-/// Clears the sample, but for its requests, and fills it from a WavPack file, with what the packed WAV file knew of it.
+/// Loads a WavPack file into the sample, whose previous content is lost except for the requests. Markers, loop and
+/// texts of the original WAV file are restored.
 TLoadResult LoadWavPackFile(TWAVSample& sample, StringView fileName);
 TLoadResult LoadWavPackStream(TWAVSample& sample, TStream& stream);
 

@@ -8,10 +8,10 @@ namespace meshlo {
 
 void TWaveColours::Cover(const TWAVSample& sample) {
   if (coveredLength_ == sample.Length()) return;
-  constexpr double ms = 1.25;  // for each colour
+  constexpr double ms = 1.25;  // per colour
   const std::int64_t step = std::max(std::llrint(sample.MsToFrames(ms)), 1LL);
   channels_ = sample.Channels();
-  colours_.resize(static_cast<std::size_t>(coveredLength_ / step));  // the last one may have grown
+  colours_.resize(static_cast<std::size_t>(coveredLength_ / step));  // the last block may have grown
   coveredLength_ = sample.Length();
   const std::int64_t count = (sample.Length() + step - 1) / step, done = static_cast<std::int64_t>(colours_.size());
   colours_.resize(static_cast<std::size_t>(count));
@@ -21,9 +21,9 @@ void TWaveColours::Cover(const TWAVSample& sample) {
   analyser_->Initialise(rate);
   analyser_->Reset();
   analyser_->Prepare(rate);
-  // The analyser writes as much as it reads.
+  // The analyser writes as many values as it reads.
   std::vector<float> input(static_cast<std::size_t>(step * channels_)), output(std::max<std::size_t>(input.size(), 2));
-  constexpr std::int64_t runIn = 8;  // so many colours before the first new one, it begins to listen
+  constexpr std::int64_t runIn = 8;  // colours before the first new one, with which the analyser settles
   for (std::int64_t i = std::max<std::int64_t>(done - runIn, 0); i < count; ++i) {
     const std::int64_t frames = std::min(step, sample.Length() - i * step);
     sample.ReadFloats(i * step, frames, channels_, input.data());

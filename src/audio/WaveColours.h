@@ -11,15 +11,16 @@ namespace meshlo {
 
 class TWAVSample;
 
-/// The colours along a waveform: where the sound of each channel lies, from 0 for bass to 255 for treble. All are 0
-/// without the host's library.
+/// The colours along a waveform. They show the main frequencies of each channel, from 0 for bass to 255 for treble. All
+/// are 0 if the host's library is missing.
 class TWaveColours {
  public:
   TWaveColours() : analyser_(CreateWaveformColouring()) {}
 
-  /// Analyses what the sample has more than the last time.
+  /// Analyses what was appended to the sample since the last call.
   void Cover(const TWAVSample& sample);
-  /// At a part of the sample's length, 0 to 1; of one channel, or (-1) of all.
+  /// Returns the colour at a position from 0 to 1, where 1 is the end of the sample, for one channel or (-1) the
+  /// average of all.
   std::uint8_t At(double part, int channel) const;
 
  private:

@@ -9,12 +9,12 @@
 namespace meshlo {
 namespace {
 
-/// Floats beyond these reach the ends of the 16 bits long before.
+/// Start value of the search. Larger floats exceed the 16-bit range anyway.
 constexpr float LargestFloat = 16;
 
 template <class T>
 struct TLimits {
-  T Min[2], Max[2];  // of the values with even and odd indices
+  T Min[2], Max[2];  // for the values with even and odd indices
 };
 
 template <class T>
@@ -22,7 +22,7 @@ MESHLO_INLINE TLimits<T> FindLimits(const T* values, int count, T highest, T low
   T min[BlockValues], max[BlockValues];
   for (int k = 0; k < BlockValues; ++k) min[k] = highest, max[k] = lowest;
   const auto widen = [&](T value, int k) {
-    min[k] = value < min[k] ? value : min[k];  // NaNs do not count
+    min[k] = value < min[k] ? value : min[k];  // ignores NaNs
     max[k] = value > max[k] ? value : max[k];
   };
   int done = 0;
@@ -111,7 +111,7 @@ void TWAVSample::GetRangePeak(std::int64_t first, std::int64_t count, int channe
   std::int64_t last = first + count - 1;
   if (!ClampRange(first, last)) return;
   const std::int64_t end = last + 1;
-  std::int64_t block = 0, endBlock = 0;  // those to look up
+  std::int64_t block = 0, endBlock = 0;  // the blocks to take from the map
   if (map) {
     const std::int64_t size = map->BlockFrames;
     const std::int64_t touched = (end + size - 1) / size;

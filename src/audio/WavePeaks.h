@@ -6,8 +6,8 @@
 
 namespace meshlo {
 
-/// The lowest and the highest value of some frames at half scale: full scale is 16384, so that floats may reach twice
-/// as far. At first that of no frames.
+/// The lowest and the highest value of some frames at half scale: full scale is 16384, which leaves room for floats up
+/// to 2. The defaults are those of no frames.
 struct TWAVPeak {
   std::int16_t Min = 32767;
   std::int16_t Max = -32768;
@@ -22,12 +22,12 @@ struct TWAVPeak {
 /// The peaks of a sample, block by block.
 struct TWAVMipMap {
   std::int32_t BlockFrames;
-  int Channel;  // -1: all of them
+  int Channel;  // -1 for all of them
   std::vector<std::int16_t> Mins, Maxs;
-  std::int64_t CoveredLength = 0;  // the sample's length when they were measured
+  std::int64_t CoveredLength = 0;  // the sample's length when the peaks were measured
 };
 
-/// Of the values with even and with odd indices: the channels of stereo frames.
+/// The peaks of the values with even and with odd indices, which are the two channels of stereo frames.
 struct TPeakPair {
   TWAVPeak Even, Odd;
 };

@@ -11,7 +11,7 @@ namespace {
 
 constexpr double Pi = std::numbers::pi;
 
-/// The sum of c[i] cos(i x), the signs alternating; x runs once round.
+/// The sum of c[i] cos(i x) with alternating signs. x runs from 0 to 2 pi.
 struct CosineSum {
   double c[5];
 

@@ -10,8 +10,8 @@ enum TWindowKind : std::int32_t {
   wkHann,
   wkHamming,
   wkTriangle,
-  wkGaussian,  // parameter: the deviation in half lengths
-  wkKaiser,    // parameter: its alpha times half the length
+  wkGaussian,  // parameter: the standard deviation, as a fraction of half the length
+  wkKaiser,    // parameter: alpha times half the length
   wkTukey,     // parameter: the flat part, 0 to 1
   wkFlatTop,
   wkBlackman,  // parameter: alpha

@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// The rate at which the plug-in renders, with what follows from it. Read without a lock.
+/// The rate at which the plug-in renders, and values derived from it. Read without a lock.
 class TAudioRenderer {
  public:
   explicit TAudioRenderer(int sampleRate = 44100) { SetSampleRate(sampleRate); }

@@ -9,7 +9,7 @@
 namespace meshlo {
 namespace {
 
-/// The bins of a spectrum that have two parts: 1 to N/2 - 1.
+/// Returns the bins 1 to N/2 - 1, which have a real and an imaginary part.
 const Ipp32fc* InnerBins(const float* spectrum) { return reinterpret_cast<const Ipp32fc*>(spectrum + 1); }
 
 void StorePhases(const float* spectrum, float* phases, float* scratch, int count) {
@@ -52,7 +52,8 @@ void TFFTBankFFT::Analyse(const float* source, float* power, float* frequencies,
   StorePhases(spectrum, frequencies + 1, frame, inner);
   TransformFrame(source + FrequencyOffset, spectrum, frame, work);
   StorePhases(spectrum, frame + 1, work, inner);
-  // What the phase moved beyond the bin's own turns tells how far off its middle the sound lies.
+  // A sound in the middle of a bin advances the phase by the bin's own frequency. The difference from that shows how
+  // far the sound is from the middle.
   const double turnsPerBin = static_cast<double>(FrequencyOffset) / size;
   for (int k = 1; k < half; ++k) {
     const double turns = (static_cast<double>(frame[k]) - frequencies[k]) / (2 * std::numbers::pi) - k * turnsPerBin;
@@ -101,7 +102,7 @@ void TFFTBank::ResetCutoffs() {
 }
 
 void TFFTBank::SetCutoffs(int bin, double width) {
-  constexpr double wide = 3.5;  // bins: enough for a coarser transform to do as well
+  constexpr double wide = 3.5;  // bins; a shorter transform is precise enough for such a line
   for (const auto& fft : ffts_) {
     const int all = fft->Size() / 2 + 1;
     if (fft->BinsInUse == all && width > wide) fft->BinsInUse = std::clamp(bin, 0, all);
@@ -141,7 +142,7 @@ bool TFFTBank::Analyse(const float* source, float* output, float* scratch) const
     fft.Analyse(source + length / 2 - fft.WindowLength() / 2, power, frequencies, work);
     if (i != finestLevel_) {
       const int shared = fft.BinsInUse;
-      ippsMulC_32f_I(2, carried, shared);  // a window of half the length gathers half the power
+      ippsMulC_32f_I(2, carried, shared);  // a window of half the length has half the power
       MinBuffer(carried, power, shared);
       std::copy(carried + shared, carried + half + 1, power + shared);
     }

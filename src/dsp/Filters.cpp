@@ -17,7 +17,7 @@ void FlushState(T& state) {
   FlushDenormalsDouble(reinterpret_cast<double*>(&state), sizeof state / sizeof(double));
 }
 
-// In all of these the state stays in registers while the loop runs, and two channels make one vector.
+// All loops work on a copy of the state, so that it stays in registers and the two channels form one vector.
 
 template <int Channels, class Sample>
 MESHLO_INLINE void Biquad(const TBiquadCoefs& coefs, TBiquadState& state, const Sample* source, Sample* dest,
@@ -79,7 +79,7 @@ MESHLO_INLINE void Svf(const TSvfCoefs& coefs, TSvfState& state, const float* so
   state = s;
 }
 
-/// Near to tanh(x / 2).
+/// Approximates tanh(x / 2).
 MESHLO_INLINE double Saturate(double x) {
   const double magnitude = std::fabs(x), curve = x * x + 3 * magnitude + 6;
   return x * curve / (magnitude * curve + 12);

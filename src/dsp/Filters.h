@@ -2,24 +2,24 @@
 
 namespace meshlo {
 
-// Recursive filters, mono or with the two channels in turn. The caller computes the coefficients and keeps a state for
-// each filter, zeros at first. Source and destination may be the same buffer. A coefficient with a step grows by it
-// from frame to frame; its record keeps the first value. No filter allocates or locks.
+// Recursive filters for mono or interleaved stereo. The caller computes the coefficients and keeps the state of each
+// filter, which starts at zero. Source and destination may be the same buffer. A step is added to its coefficient after
+// every frame, but the record of the caller does not change. No filter allocates or locks.
 
 // --- Second order, direct form
 
 struct TBiquadCoefs {
-  double b0 = 1, b1 = 0, b2 = 0;  // of the input
-  double a1 = 0, a2 = 0;          // of the output, subtracted
+  double b0 = 1, b1 = 0, b2 = 0;  // factors of the latest three inputs
+  double a1 = 0, a2 = 0;          // factors of the last two outputs, which are subtracted
 };
 struct TBiquadState {
-  double x1[2] = {}, x2[2] = {}, y1[2] = {}, y2[2] = {};  // the last and the last but one of each channel
+  double x1[2] = {}, x2[2] = {}, y1[2] = {}, y2[2] = {};  // the last (1) and the second last (2) values of each channel
 };
 void BiquadMono(const TBiquadCoefs& coefs, TBiquadState& state, const float* source, float* dest, int samples);
 void BiquadStereo(const TBiquadCoefs& coefs, TBiquadState& state, const float* source, float* dest, int frames);
 void BiquadStereoDouble(const TBiquadCoefs& coefs, TBiquadState& state, const double* source, double* dest, int frames);
 
-// --- Resonators that a spring and a damper tie to the input
+// --- Resonators: a mass that follows the input on a damped spring
 
 struct TTwoPoleFilter {
   float Stiffness;
@@ -36,7 +36,7 @@ void TwoPoleLowpassStereo(TTwoPoleFilter& filter, const float* source, float* de
                           float dampingStep = 0);
 void TwoPoleHighpassStereo(TTwoPoleFilter& filter, const float* source, float* dest, int frames,
                            float stiffnessStep = 0, float dampingStep = 0);
-/// The stiffness of frame i is `stiffness + i * step`, not the filter's own.
+/// Filters frame i with the stiffness `stiffness + i * step` instead of the filter's own.
 void TwoPoleLowpassStereoSweep(TTwoPoleFilter& filter, const float* source, float* dest, int frames, float stiffness,
                                float step);
 
@@ -56,11 +56,11 @@ void SvfMono(const TSvfCoefs& coefs, TSvfState& state, const float* source, cons
 void SvfStereo(const TSvfCoefs& coefs, TSvfState& state, const float* source, const TSvfOutputs& dest, int frames,
                float frequencyStep = 0, float dampingStep = 0);
 
-// --- Four low-passes in a row with feedback around them; "Sat" ones saturate in each
+// --- Ladder filters: four low-passes in a row with feedback. The "Sat" functions saturate in every stage.
 
 struct TLadderCoefs {
-  float Gain;      // of the output, which is the sum of two samples
-  float Feedback;  // of the same sum
+  float Gain;      // factor of the output, which is the sum of the last stage's latest two values
+  float Feedback;  // factor with which that sum is added to the input
   double Pole;     // how far a stage moves towards its input in one sample, 0 to 1
   double Drive = 1;
 };

@@ -18,7 +18,7 @@ using Angles = double __attribute__((vector_size(32)));
 
 MESHLO_INLINE const EightAnywhere* At(const float* values) { return reinterpret_cast<const EightAnywhere*>(values); }
 
-/// For angles from 0 to pi, to twelve digits: by the series for half the angle.
+/// For angles from 0 to pi, precise to twelve digits. Uses the series for half the angle.
 MESHLO_INLINE void GetSineAndCosine(const Angles& angles, Angles& sines, Angles& cosines) {
   const Angles half = angles * 0.5, square = half * half;
   Angles sine = {1, 1, 1, 1}, cosine = sine;
@@ -35,7 +35,8 @@ MESHLO_INLINE void GetSineAndCosine(const Angles& angles, Angles& sines, Angles&
 /// 0.34 + 0.5 cos x + 0.16 cos 2x: 1 in the middle, 0 at both ends.
 MESHLO_INLINE double Window(double cosine) { return 0.18 + cosine * (0.5 + 0.32 * cosine); }
 
-/// Calls value(frame before the position, part of a frame behind it) for all values.
+/// Calls value(frame, part) for all positions: with the frame before the position, and the distance from there to the
+/// position as a fraction of a frame.
 template <class Value>
 MESHLO_INLINE void ForEachPosition(double position, double speed, int count, Value value) {
   for (int i = 0; i < count; ++i) {
@@ -47,7 +48,7 @@ MESHLO_INLINE void ForEachPosition(double position, double speed, int count, Val
 
 constexpr auto LinearValue = [](const float* y, double part) { return y[0] + (double{y[1]} - y[0]) * part; };
 
-/// Fifth order, around the middle of the two inner frames of y[-2] to y[3].
+/// A polynomial of fifth order over y[-2] to y[3], centred between the two inner frames.
 constexpr auto HermiteValue = [](const float* y, double part) {
   const double z = part - 0.5;
   const double even1 = double{y[-2]} + y[3], odd1 = double{y[-2]} - y[3];
@@ -89,7 +90,7 @@ void TSincKernel::Set(int taps, double cutoff) {
     const int frame = i - (reach - 1);
     const bool used = frame > -taps && frame <= taps && frame != 0 && frame != 1;
     distance_[i] = used ? static_cast<float>(frame) : std::numeric_limits<float>::infinity();
-    // With an exact 0, a position on a frame takes that frame alone.
+    // With an exact 0, a position on a frame returns that frame unchanged.
     sine_[i] = passesAll ? 0 : static_cast<float>(std::sin(cutoff * frame) * scale_);
     cosine_[i] = static_cast<float>(std::cos(cutoff * frame) * scale_);
     windowSine_[i] = static_cast<float>(std::sin(windowStep_ * frame));
@@ -144,7 +145,7 @@ void TInterpolator::SetSpeed(double speed, bool antiAlias) {
   speed_ = speed > 0 ? std::min(speed, fastest) : 0;
   antiAlias_ = antiAlias;
   if (quality_ <= 3) return;
-  // At a lower cutoff the same steepness takes more frames.
+  // At a lower cutoff, the same steepness needs more frames.
   const double taps = std::min(quality_ * std::max(speed_, 1.0), double{TSincKernel::MaxTaps});
   sinc_.Set(static_cast<int>(std::ceil(taps)), antiAlias && speed_ > 1 ? Pi / speed_ : Pi);
 }

@@ -8,11 +8,12 @@
 
 namespace meshlo {
 
-// The loops of the kernels: they work on blocks of a fixed length, which the compiler turns into whole vectors, and
-// finish one value at a time. Buffers are either the same or apart, so no value depends on an earlier one.
+// The loops of the kernels. They process blocks of a fixed length, which the compiler vectorizes, and then the
+// remaining values one by one. Source and destination are the same buffer or do not overlap, so no value depends on an
+// earlier one.
 constexpr int BlockValues = 32;
 constexpr int BlockFrames = BlockValues / 2;
-/// Twice the largest count does not fit 32 bits.
+/// 64 bits, because twice the largest count does not fit into 32.
 using Index = std::ptrdiff_t;
 
 /// Calls op(index) for 0 to count - 1.
@@ -23,7 +24,8 @@ MESHLO_INLINE void ForEach(Count count, Op op) {
   for (Count i = 0; i < count; ++i) op(i);
 }
 
-/// Calls op(index, weight) for the values of interleaved frames, each weighted with its channel's gain + frame * step.
+/// Calls op(index, weight) for the values of interleaved frames. The weight is the gain of the channel + frame * its
+/// step.
 template <class Op>
 MESHLO_INLINE void ForEachWeighted(int frames, float gainL, float gainR, float stepL, float stepR, Op op) {
   float gain[BlockValues], step[BlockValues], frame[BlockValues];
@@ -46,10 +48,12 @@ MESHLO_INLINE void ForEachWeighted(int frames, float gainL, float gainR, float s
 
 MESHLO_INLINE float Weight(float gain, float step, int i) { return gain + static_cast<float>(i) * step; }
 
-/// The bits of a number without its sign: ordered as magnitudes are, with NaNs at the top.
+/// Returns the bits of a number without its sign. As integers, they have the order of the magnitudes, with NaNs at the
+/// top.
 MESHLO_INLINE std::uint32_t Magnitude(float value) { return std::bit_cast<std::uint32_t>(value) & 0x7FFFFFFF; }
 
-/// Nearest, ties to even, for magnitudes below 2^22. Unlike the library's functions it has a vector form everywhere.
+/// Rounds to the nearest integer, ties to even. Only for magnitudes below 2^22. Unlike the standard functions, this can
+/// be vectorized for every processor.
 MESHLO_INLINE std::int32_t RoundSmall(float value) {
   constexpr float shift = 0x1.8p23f;
   return std::bit_cast<std::int32_t>(value + shift) - std::bit_cast<std::int32_t>(shift);

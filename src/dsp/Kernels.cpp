@@ -106,7 +106,7 @@ MESHLO_VECTORIZED void CopyStereoEnvelope(const float* source, float* dest, cons
 
 namespace {
 
-// The matrix goes by the bits of its numbers: -0.0 is a step or a gain like any other.
+// The matrix is tested by the bits of its numbers, so -0.0 counts as a step or gain that is set.
 bool AnyBits(float a, float b) { return std::bit_cast<std::uint32_t>(a) || std::bit_cast<std::uint32_t>(b); }
 
 template <bool Add>

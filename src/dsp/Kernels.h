@@ -4,9 +4,9 @@
 
 namespace meshlo {
 
-// Arithmetic over buffers of samples. Stereo is interleaved: a frame is a left value and a right value. Nothing is
-// checked; a count of 0 or less does nothing; source and destination may be the same buffer unless a line says
-// otherwise. No kernel allocates or locks: any thread may call them.
+// Arithmetic on buffers of samples. Stereo is interleaved: a frame is a left value and a right value. Arguments are not
+// checked, but a count of 0 or less does nothing. Source and destination may be the same buffer unless noted otherwise.
+// No kernel allocates or locks, so any thread may call them.
 
 constexpr double Ln2 = 0.6931471805599453;
 constexpr double Ln2Over1200 = Ln2 / 1200;  // one cent
@@ -34,7 +34,7 @@ void CopyStereoGainRamp(const float* source, float* dest, int frames, float gain
 void AddStereoGainRamp(const float* source, float* dest, int frames, float gain, float step);
 void AddStereo(const float* source, float* dest, int frames);
 void AddMonoToStereo(const float* source, float* dest, int frames);
-/// One channel of interleaved stereo; a source and a destination moved by one value address the right channel.
+/// Adds the left channels of interleaved stereo. To add the right ones, pass both buffers one value further on.
 void AddChannelOfStereo(const float* source, float* dest, int frames);
 /// dest = first * gain + second
 void MixStereoLR(const float* first, const float* second, float* dest, int frames, float gainL, float gainR);
@@ -46,16 +46,16 @@ void CopyStereoEnvelope(const float* source, float* dest, const float* envelope,
 
 struct TStereoMatrix {
   float LeftToLeft, RightToRight, RightToLeft, LeftToRight;
-  // Added with every frame.
+  // Added after every frame.
   float LeftToLeftStep, RightToRightStep, RightToLeftStep, LeftToRightStep;
 };
-// True when a step was set: the caller then moves its gains on by the length of the block.
+// Both return whether a step is set. The caller must then advance its gains by the length of the block.
 bool CopyStereoMatrix(const float* source, float* dest, int frames, const TStereoMatrix& matrix);
 bool AddStereoMatrix(const float* source, float* dest, int frames, const TStereoMatrix& matrix);
 
 // --- Pan and slope-limited gains
 
-/// 1 selects the linear law, any other value the one of constant power. At first 0.
+/// Selects the linear pan law (1) or the one of constant power (any other value, and the default).
 void SetPanLaw(int law);
 /// Pan from -1 (left) to 1 (right), limited to that range.
 void ComputePanVolume(float& left, float& right, float pan, float volume);
@@ -79,26 +79,26 @@ void FreeStereoWorkBuffer(TStereoBufferPair& buffers);
 void StereoToMonoSum(const float* source, float* dest, int frames);
 void StereoToMonoGain(const float* source, float* dest, int frames, float gain);
 void StereoToMonoAverage(const float* source, float* dest, int frames);
-/// Half the rate, each pair of frames averaged.
+/// Halves the rate by averaging each pair of frames.
 void DecimateStereo(const float* source, float* dest, int outputFrames);
 void DecimateStereoDouble(const double* source, double* dest, int outputFrames);
-/// Twice the rate. The buffers must not overlap.
+/// Doubles the rate by repeating each frame. The buffers must not overlap.
 void RepeatStereoFrames(const float* source, float* dest, int sourceFrames);
-/// The buffer has room for the stereo frames.
+/// The buffer must have room for the stereo frames.
 void MonoToStereoInPlace(float* buffer, int frames);
 void InterleaveStereo(float* dest, const TStereoBufferPair& source, int frames);
 
 void Int16StereoToSplitFloat(const std::int16_t* source, const TStereoBufferPair& dest, int frames, float scale);
 void Int16ToFloat(const std::int16_t* source, float* dest, int samples, float scale);
-/// Rounded to nearest. What leaves the 16-bit range becomes -32768: clip before.
+/// Rounds to the nearest value. Values outside the 16-bit range become -32768, so clip them first.
 void FloatToInt16(const float* source, std::int16_t* dest, int samples, float scale);
 void FloatToInt16Stereo(const float* source, std::int16_t* dest, int frames, float scale);
 /// 32.32 fixed point.
 void DoubleToFixed32(double value, std::int32_t& high, std::uint32_t& low);
 
-// --- Shapes. `table` holds the entries 0 to `last`, and for interpolation one more. Odd-symmetric tables cover inputs
-// from 0 to 1 and are mirrored for negative ones; bipolar tables cover -1 to 1. `drive` scales the input that is looked
-// up; the result is input * dry + entry * wet / 32768.
+// --- Wave shaping. `table` holds the entries 0 to `last`, and one more for interpolation. Odd-symmetric tables cover
+// inputs from 0 to 1 and are mirrored for negative ones; bipolar tables cover -1 to 1. `drive` scales the input for the
+// lookup. The result is input * dry + entry * wet / 32768.
 
 void ShapeInt16TableInterp(const float* source, float* dest, int samples, const std::int16_t* table, int last,
                            float dry, float wet, float drive);
@@ -131,7 +131,7 @@ void ZeroNonFinite(float* buffer, int samples);
 struct TStereoPeak {
   float Left, Right;
 };
-/// Largest magnitudes, after infinities and NaNs became 0.
+/// Replaces infinities and NaNs by 0 and returns the largest magnitudes.
 TStereoPeak PeakFiniteStereo(float* buffer, int frames);
 void PeakStereo(const float* buffer, int frames, float& left, float& right);
 void PeakMono(const float* buffer, int samples, float& peak);

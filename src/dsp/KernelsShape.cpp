@@ -11,14 +11,14 @@ namespace {
 
 constexpr float Int16Scale = 1.0f / 32768;
 
-/// Reads a table between entries `index` and the next.
+/// Interpolates between the entries `index` and `index + 1`.
 template <class Entry>
 MESHLO_INLINE float Interpolate(const Entry* table, int index, float fraction) {
   const auto entry = static_cast<float>(table[index]);
   return entry + (static_cast<float>(table[index + 1]) - entry) * fraction;
 }
 
-/// The entry of an odd-symmetric table at `position`, 0 where the position has no 32-bit index.
+/// Returns the value of an odd-symmetric table at `position`, or 0 if the position does not fit into 32 bits.
 template <class Entry>
 MESHLO_INLINE float LookUpOdd(const Entry* table, int last, double position) {
   if (!(std::fabs(position) < 0x1p31)) return 0;
@@ -107,7 +107,8 @@ namespace {
 
 constexpr std::uint32_t Infinity = 0x7F800000;
 
-/// The bits of a magnitude, 0 for a NaN. Unlike numbers, whole vectors of them have a largest one.
+/// Returns the bits of a magnitude, or 0 for a NaN. Unlike that of floats, the maximum of these integers can be
+/// vectorized.
 MESHLO_INLINE std::int32_t Level(float value) {
   const std::uint32_t bits = Magnitude(value);
   return static_cast<std::int32_t>(bits > Infinity ? 0 : bits);
@@ -115,17 +116,17 @@ MESHLO_INLINE std::int32_t Level(float value) {
 
 }  // namespace
 
-/// Values of a buffer as they lie there: their bits.
+/// Vectors of the bits of consecutive values in a buffer.
 using Lanes [[gnu::vector_size(64)]] = std::int32_t;
 using FewLanes [[gnu::vector_size(32)]] = std::int32_t;
 using TwoLanes [[gnu::vector_size(8)]] = std::int32_t;
 using TwoAnywhere [[gnu::aligned(4), gnu::may_alias]] = TwoLanes;
 
-/// The largest magnitude that each lane meets, where NaNs are larger than all. Returns the first value that is left:
-/// less than four whole vectors are not looked at.
+/// Finds the largest magnitude in each lane, with NaNs above all numbers. Returns the index of the first value that was
+/// not read: what remains is shorter than four vectors.
 template <class Vector>
 MESHLO_INLINE Index FindHighest(const float* buffer, Index samples, Vector& peak) {
-  using Anywhere [[gnu::aligned(4), gnu::may_alias]] = Vector;  // a template's argument comes without its attributes
+  using Anywhere [[gnu::aligned(4), gnu::may_alias]] = Vector;  // template arguments lose their attributes
   constexpr Index width = sizeof(Vector) / sizeof(float);
   const auto raise = [=](Vector& highest, Index i) {
     const Vector one = *reinterpret_cast<const Anywhere*>(buffer + i) & 0x7FFFFFFF;
@@ -133,7 +134,7 @@ MESHLO_INLINE Index FindHighest(const float* buffer, Index samples, Vector& peak
     const Vector higher = one > other ? one : other;
     highest = higher > highest ? higher : highest;
   };
-  Vector a = {}, b = {};  // so that neither waits for the other
+  Vector a = {}, b = {};  // two of them, so that neither has to wait for the other
   Index i = 0;
   for (; i + 4 * width <= samples; i += 4 * width) {
     raise(a, i);
@@ -149,12 +150,12 @@ MESHLO_VECTORIZED_WIDE void ZeroNonFinite(float* buffer, int samples) {
   std::int32_t highest = 0;
   for (int lane = 0; lane < 16; ++lane) highest = std::max(highest, peak[lane]);
   for (; i < samples; ++i) highest = std::max(highest, static_cast<std::int32_t>(Magnitude(buffer[i])));
-  // Hardly any buffer needs it, and looking is quicker than writing.
+  // Hardly any buffer needs a change, and reading is quicker than writing.
   if (highest < static_cast<std::int32_t>(Infinity)) return;
   ForEach(samples, [=](Index k) { buffer[k] = Magnitude(buffer[k]) < Infinity ? buffer[k] : 0; });
 }
 
-/// The highest values of the left and of the right lanes.
+/// Returns the highest values of the even (left) and of the odd (right) lanes.
 MESHLO_INLINE TwoLanes FoldSides(const FewLanes& peak) {
   const auto low = __builtin_shufflevector(peak, peak, 0, 1, 2, 3),
              high = __builtin_shufflevector(peak, peak, 4, 5, 6, 7);
@@ -169,7 +170,7 @@ MESHLO_INLINE TwoLanes FoldSides(const Lanes& peak) {
   return FoldSides(low > high ? low : high);
 }
 
-/// Reads whole vectors of that type.
+/// Returns the bits of the largest magnitudes of both channels. `Vector`: the type in which the buffer is read.
 template <class Vector>
 MESHLO_INLINE TwoLanes PeakSides(const float* buffer, Index samples) {
   Vector peak;
@@ -182,19 +183,19 @@ MESHLO_INLINE TwoLanes PeakSides(const float* buffer, Index samples) {
   return sides;
 }
 
-/// Apart, so that the usual way has nothing to save and to restore.
+/// A separate function, so that the usual path has no registers to save and restore.
 [[gnu::noinline]] static TStereoPeak CleanAndPeakStereo(float* buffer, int frames) {
   ZeroNonFinite(buffer, 2 * frames);
   return PeakFiniteStereo(buffer, frames);
 }
 
 MESHLO_VECTORIZED_WIDE TStereoPeak PeakFiniteStereo(float* buffer, int frames) {
-  // What was written a moment ago is still on its way to the cache, and a read that is wider than the writes waits for
-  // it. That pays only in long blocks.
-  constexpr int justWritten = 128;
+  // Values that were written a moment ago may not have reached the cache yet, and a read that is wider than these
+  // writes has to wait for them. Wide reads are therefore worth it only in long blocks.
+  constexpr int shortBlock = 128;
   const Index samples = 2 * Index{frames};
   TwoLanes sides;
-  if (frames <= justWritten) {
+  if (frames <= shortBlock) {
     sides = PeakSides<FewLanes>(buffer, samples);
   } else {
     sides = PeakSides<Lanes>(buffer, samples);
@@ -216,7 +217,7 @@ MESHLO_VECTORIZED void PeakMono(const float* buffer, int samples, float& peak) {
 }
 
 bool IsSilent(const float* buffer, int samples, float threshold) {
-  constexpr int step = 1024;  // so that sound is found out early
+  constexpr int step = 1024;  // small enough to stop soon after the first sound
   for (; samples > 0; buffer += step, samples -= step) {
     float peak;
     PeakMono(buffer, std::min(samples, step), peak);

@@ -11,7 +11,7 @@ namespace meshlo {
 namespace {
 
 constexpr double Pi = std::numbers::pi;
-constexpr double Attenuation = 120;  // dB, of what has no place at the new rate
+constexpr double Attenuation = 120;  // dB, for frequencies that do not fit the new rate
 
 MESHLO_VECTORIZED void Shape(const Ipp32fc* source, const float* response, Ipp32fc* dest, int count) {
   for (int i = 0; i < count; ++i) dest[i] = {source[i].re * response[i], source[i].im * response[i]};
@@ -47,7 +47,7 @@ bool TRateConverter::Init(std::int64_t from, std::int64_t to, int reach) {
   const double ratio = static_cast<double>(to) / static_cast<double>(from);
   const double sourceReach = std::ceil(reach / std::min(ratio, 1.0));
   if (from > longest || to > longest || sourceReach > longest) return false;
-  // All lengths are multiples of the two numbers, so that each block begins on a frame of both rates.
+  // All lengths are multiples of `from` and `to`, so that each block begins on a frame of both rates.
   const std::int64_t margin = (static_cast<std::int64_t>(sourceReach) + from - 1) / from;
   std::int64_t units = 4;
   while (units < 8 * margin || units * from < shortest) units *= 2;
@@ -58,13 +58,13 @@ bool TRateConverter::Init(std::int64_t from, std::int64_t to, int reach) {
 
   frames_.assign(static_cast<std::size_t>(std::max(source_.Length(), result_.Length())), {});
   spectrum_ = frames_;
-  // A window of that attenuation goes from all to nothing within so much of the band.
+  // With a window of this attenuation, the filter needs this fraction of the band to go from passing to blocking.
   const double transition = (Attenuation - 8) / (2.285 * 2 * reach * Pi);
   Design(std::min(ratio, 1.0) * (1 - transition / 2), static_cast<int>(sourceReach));
   return true;
 }
 
-/// `cutoff`: as a part of the band. A sinc under a Kaiser window.
+/// Computes the response of a sinc under a Kaiser window. `cutoff`: as a fraction of the band.
 void TRateConverter::Design(double cutoff, int reach) {
   const double beta = 0.1102 * (Attenuation - 8.7);
   double sum = 0;

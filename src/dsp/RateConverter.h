@@ -8,26 +8,27 @@
 
 namespace meshlo {
 
-/// Gives a sound another rate by way of its spectrum, block by block: what has no place at the new rate is left out,
-/// and as many frames as needed are made of the rest. Two real sounds go through at once, one in each part of the
-/// complex values: the channels of a stereo sound as it stands. One thread at a time.
+/// Converts the sample rate of a sound through its spectrum, block by block. Frequencies that do not fit the new rate
+/// are removed, and the inverse transform has the length of the result. A block carries two signals, one in the real
+/// parts and one in the imaginary parts of the complex values, so interleaved stereo can be used as it is. Used by one
+/// thread at a time.
 class TRateConverter {
  public:
-  /// `from` frames become `to`. `reach`: how many frames at the lower rate each result hears on both sides; the more,
-  /// the less is lost below half of that rate. False when the host's library cannot do it, or nobody should: the blocks
-  /// would be too long.
+  /// Every `from` frames become `to` frames. `reach`: the length of the filter on each side, in frames at the lower
+  /// rate. The longer it is, the more of the highest frequencies remains. Returns false if the host's library has no
+  /// such transform, or if this ratio needs blocks that are too long.
   bool Init(std::int64_t from, std::int64_t to, int reach);
 
-  /// Of each block. The first result stands at frame Margin() of its source.
+  /// The length of a source block. The first result corresponds to frame Margin() of the block.
   int SourceFrames() const { return source_.Length(); }
   int Margin() const { return sourceMargin_; }
-  /// How many frames of the source the blocks are apart, and how many results each of them gives.
+  /// The distance between source blocks in frames, and the number of results from each.
   int Step() const { return SourceFrames() - 2 * sourceMargin_; }
   int Results() const { return result_.Length() - 2 * resultMargin_; }
 
   /// Returns the buffer for the frames of the next block. Convert overwrites it.
   Ipp32fc* Source() { return frames_.data(); }
-  /// The results, valid until the next call.
+  /// Returns the results, which stay valid until the next call.
   const Ipp32fc* Convert();
 
  private:
@@ -50,9 +51,9 @@ class TRateConverter {
 
   TTransform source_, result_;
   int sourceMargin_ = 0, resultMargin_ = 0;
-  std::vector<float> response_;    // of the bins from 0 up
-  std::vector<Ipp32fc> frames_;    // of the source block; later the spectrum of the result
-  std::vector<Ipp32fc> spectrum_;  // of the source block; later the frames of the result
+  std::vector<float> response_;    // gain of each bin, from 0 up
+  std::vector<Ipp32fc> frames_;    // the source block, later the spectrum of the result
+  std::vector<Ipp32fc> spectrum_;  // spectrum of the source block, later the frames of the result
 };
 
 }  // namespace meshlo

@@ -11,7 +11,7 @@
 namespace meshlo {
 namespace {
 
-/// One channel, from the edge inwards.
+/// Processes one channel. `edge` points to its outermost value, and `stride` leads inwards.
 void DeclickChannel(float* edge, std::ptrdiff_t stride, int frames, double sampleRate, int regionLength) {
   int silent = 0;
   while (silent < frames && edge[silent * stride] == 0) ++silent;
@@ -21,7 +21,7 @@ void DeclickChannel(float* edge, std::ptrdiff_t stride, int frames, double sampl
   }
   const int count = std::min(frames, regionLength);
   const int faded = std::min(count, static_cast<int>(std::lrint(sampleRate * 0.001)));
-  double offset = 0;  // follows the signal slowly far from the edge, at once next to it
+  double offset = 0;  // follows the signal slowly far from the edge, and immediately next to it
   for (int k = 1; k <= count; ++k) {
     float& value = edge[(count - k) * stride];
     const double speed = 2 / sampleRate * std::exp(k * std::log(22050.0) / count);
@@ -40,7 +40,7 @@ class CrossingSearch {
   int Run(int backLimit, int forwardLimit) {
     Walk(-1, -backLimit);
     Walk(1, forwardLimit);
-    return all_ ? *all_ : one_ ? *one_ : quietest_;
+    return fullCrossing_ ? *fullCrossing_ : partialCrossing_ ? *partialCrossing_ : quietest_;
   }
 
  private:
@@ -68,7 +68,7 @@ class CrossingSearch {
                     : static_cast<const std::int16_t*>(position_)[index] * (1.0 / 32768);
   }
 
-  /// A later candidate counts only when it is nearer.
+  /// Replaces a candidate only if the new one is nearer.
   static void Offer(std::optional<int>& candidate, int offset) {
     if (!candidate || std::abs(offset) < std::abs(*candidate)) candidate = offset;
   }
@@ -80,15 +80,15 @@ class CrossingSearch {
       int crossings = 0;
       for (int c = 0; c < Channels; ++c) crossings += last.Signs[c] == 0 || frame.Signs[c] == -last.Signs[c];
       const int offset = (i - 1) * direction;
-      if (crossings == Channels) return Offer(all_, offset);
-      if (crossings > 0) Offer(one_, offset);
+      if (crossings == Channels) return Offer(fullCrossing_, offset);
+      if (crossings > 0) Offer(partialCrossing_, offset);
       last = frame;
     }
   }
 
   const void* const position_;
   const bool isFloat_;
-  std::optional<int> all_, one_;
+  std::optional<int> fullCrossing_, partialCrossing_;
   double lowestEnergy_ = std::numeric_limits<double>::infinity();
   int quietest_ = 0;
 };

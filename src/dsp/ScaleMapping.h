@@ -2,19 +2,19 @@
 
 namespace meshlo {
 
-/// How a display places values, such as frequencies, along its side.
+/// How a display maps values, such as frequencies, to positions along one of its sides.
 struct TScaleMapping {
   bool Linear = false;
   bool FromKnee = false;  // the side begins at the knee, not at 0
   double Knee = 0;        // up to here the logarithmic scale is linear
-  double KneePlace = 0;   // where that is, as a part of the side
-  double Slope = 1;       // how fast the scale begins behind the knee
-  double LogFactor = 1;   // makes the end of the logarithm 1
+  double KneePlace = 0;   // position of the knee, as a fraction of the side
+  double Slope = 1;       // steepness of the logarithmic scale at the knee
+  double LogFactor = 1;   // scales the largest logarithm to 1
   double LinearFactor = 1;
 };
 
-/// Replaces values, after `scale` has been applied to them, by their places on a side that is `size` long. On a
-/// logarithmic scale from its knee, what has no place is at minus infinity.
+/// Multiplies the values by `scale` and replaces them by their positions on a side of length `size`. On a logarithmic
+/// scale that begins at the knee, values that are too low for it become minus infinity.
 void MapToScale(const TScaleMapping& mapping, float* values, int count, float scale, float size);
 
 }  // namespace meshlo

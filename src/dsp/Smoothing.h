@@ -2,10 +2,10 @@
 
 namespace meshlo {
 
-/// ln 0.01. Times count the steps in which a smoother closes 99 % of the distance to its input.
+/// ln 0.01. The time of a smoother is the number of steps in which it covers 99 % of the distance to its input.
 constexpr double LnOnePercent = -4.605170185988091;
 
-/// The coefficient of a one-pole smoother with that time.
+/// Returns the coefficient of a one-pole smoother with that time.
 double SmoothingCoef(double steps);
 
 enum TSmoothingCurve : int {
@@ -19,7 +19,7 @@ enum TSmoothingCurve : int {
 
 struct TSmoothingCoefs {
   double Stage[3] = {};
-  double Weight[3] = {};  // of SmoothingWeighted
+  double Weight[3] = {};  // used by SmoothingWeighted
   int Curve = SmoothingOff;
 };
 
@@ -31,13 +31,13 @@ struct TSmoothingState {
 /// A time of 0 or less switches the smoother off: it passes its input on.
 void SmoothingInit(TSmoothingCoefs& coefs, int curve, double time, double shape);
 void SmoothingReset(TSmoothingState& state, double value);
-/// One step towards `input`.
+/// Takes one step towards `input` and returns the new value.
 double SmoothingTick(const TSmoothingCoefs& coefs, TSmoothingState& state, double input);
 
 struct TEnvFollower {
   double Attack = 0, Release = 0;  // coefficients
   double Value = 0;
-  bool AttackOnly = false;  // Attack serves both ways
+  bool AttackOnly = false;  // Attack is used in both directions
 };
 
 /// Replaces the buffer by its envelope.

@@ -19,7 +19,7 @@ namespace {
 constexpr int Half = WaveTableSize / 2;
 constexpr int Quarter = WaveTableSize / 4;
 
-/// Rises towards 1 in the steps of 16-bit numbers, stays there, and falls back for the last sixth.
+/// Rises from -1 towards 1 in 16-bit steps, stays at 1, and drops to -1 for the last sixth.
 void FillDecayTable() {
   constexpr int riseEnd = 7600, fall = 13653;
   float rest = 32767;

@@ -2,7 +2,7 @@
 
 namespace meshlo {
 
-/// One cycle: a reader wraps its index here.
+/// The length of one cycle, at which readers wrap their index.
 constexpr int WaveTableSize = 16384;
 
 extern float SineTable[WaveTableSize];
@@ -12,7 +12,7 @@ extern float SawTable[WaveTableSize];  // rising
 extern float DecayTable[WaveTableSize];
 extern float NoiseTable[WaveTableSize];  // the same on every run
 
-/// Fills the tables once, before any plug-in instance is made.
+/// Fills the tables. Called once, before any plug-in instance is created.
 void InitWaveTables();
 
 }  // namespace meshlo
