@@ -45,7 +45,7 @@ TWAVSample Silence(double rate, double seconds, int channels = 1) {
 
 }  // namespace
 
-TEST_F(BeatDetection, FindsWhereSoundsBegin) {
+TEST_F(BeatDetection, FindsOnsets) {
   for (const double rate : {22050.0, 44100.0, 96000.0}) {
     for (const Sound sound : {Sound::Noise, Sound::Bass}) {
       SCOPED_TRACE(testing::Message() << rate << " Hz, sound " << int(sound));
@@ -62,7 +62,7 @@ TEST_F(BeatDetection, FindsWhereSoundsBegin) {
   }
 }
 
-TEST_F(BeatDetection, TakesSoundsCloseTogetherForOne) {
+TEST_F(BeatDetection, MergesOnsetsThatAreCloseTogether) {
   for (const auto& [distance, count] : {std::pair(0.03, 1u), {0.0625, 1u}, {0.07, 2u}}) {
     TWAVSample sample = Silence(44100, 0.5);
     Strike(sample, Sound::Click, 4410);
@@ -71,13 +71,13 @@ TEST_F(BeatDetection, TakesSoundsCloseTogetherForOne) {
   }
 }
 
-TEST_F(BeatDetection, LeavesOutWhatIsNoBeat) {
+TEST_F(BeatDetection, IgnoresSoundsWithoutABeat) {
   EXPECT_TRUE(DetectBeats(TWAVSample()).empty());
   EXPECT_TRUE(DetectBeats(Silence(44100, 1)).empty());
   TWAVSample sample = Silence(44100, 0.5);
   Strike(sample, Sound::Click, 22050 - 2000);  // within the last 60 ms
   EXPECT_TRUE(DetectBeats(sample).empty());
-  // A steady tone begins once.
+  // A steady tone has one onset.
   sample = Silence(44100, 1);
   for (int i = 0; i < 44100; ++i) sample.SetValue(i, 0, static_cast<float>(std::sin(i * 0.05)));
   EXPECT_EQ(DetectBeats(sample).size(), 1u);

@@ -31,7 +31,7 @@ class ChannelSample : public testing::Test {
   static void SetUpTestSuite() { ASSERT_TRUE(StartSignalLibrary()); }
   static void TearDownTestSuite() { EndSignalLibrary(); }
 
-  /// The result for a file that holds this.
+  /// Returns the processed sample for a file with this content.
   std::vector<float> Process(const TWAVSample& file, const TSave_ChannelSampleParams& params = {}) {
     const String path = Folder.File(u"sample.wav");
     SaveWAVToFile(file, path, 0, file.Length() - 1);
@@ -75,14 +75,14 @@ TEST_F(ChannelSample, MakesOneCycleOfASound) {
   EXPECT_EQ(Sample.GetFileName(), u"");
 }
 
-TEST_F(ChannelSample, SoundsAsItWasSaved) {
-  // More cycles than the table has room for: what folds back is part of the sound that users know.
+TEST_F(ChannelSample, KeepsTheSoundOfSavedProjects) {
+  // More cycles than fit into the table. The aliasing is part of the sound of existing projects.
   EXPECT_GT(Largest(Process(Floats(1, Tone(8300.0 / 65536, 65536)))), 0.1f);
 }
 
-TEST_F(ChannelSample, KeepsASampleWhenTheNextCannotBeLoaded) {
+TEST_F(ChannelSample, KeepsTheSampleIfTheNextOneCannotBeLoaded) {
   EXPECT_FALSE(Sample.LoadSample(u"/missing/one.wav"));
-  EXPECT_EQ(Sample.GetFileName(), u"/missing/one.wav") << "a project that is saved again still names it";
+  EXPECT_EQ(Sample.GetFileName(), u"/missing/one.wav") << "so that a saved project still has it";
   EXPECT_TRUE(Sample.IsEmpty());
   Process(Ramp(100));
   EXPECT_FALSE(Sample.LoadSample(u"/missing/two.wav"));
@@ -91,8 +91,8 @@ TEST_F(ChannelSample, KeepsASampleWhenTheNextCannotBeLoaded) {
   EXPECT_FALSE(Sample.IsEmpty());
 }
 
-TEST_F(ChannelSample, ChangesHowItSounds) {
-  // Each effect by what it does to a cycle of a sine.
+TEST_F(ChannelSample, AppliesEffects) {
+  // A cycle of a sine shows what each effect does.
   TWAVSample sine = Floats(1, Tone(1.0 / TableFrames, TableFrames));
   sine.Amplify(0, TableFrames - 1, 0.5f);
   struct {
@@ -122,7 +122,7 @@ TEST_F(ChannelSample, ChangesHowItSounds) {
   EXPECT_GT(Largest(Process(sine, {.SineVolume = 256})), 0.4f);
 }
 
-TEST_F(ChannelSample, SurvivesAnySettings) {
+TEST_F(ChannelSample, AcceptsAnySettings) {
   TSave_ChannelSampleParams wild;
   wild.Start = NAN;
   wild.Length = -INFINITY;
@@ -138,7 +138,7 @@ TEST_F(ChannelSample, SurvivesAnySettings) {
       for (const float v : Process(noise, wild)) ASSERT_TRUE(std::isfinite(v));
     }
   }
-  EXPECT_EQ(+Sample.SaveToRecord().Attack, 65535) << "settings are kept as they were";
+  EXPECT_EQ(+Sample.SaveToRecord().Attack, 65535) << "settings are stored unchanged";
 }
 
 TEST_F(ChannelSample, SurvivesDamagedFiles) {
@@ -163,8 +163,8 @@ TEST_F(ChannelSample, SurvivesDamagedFiles) {
   });
 }
 
-TEST_F(ChannelSample, SmoothsTheLoop) {
-  // A ramp jumps at its end. Half of it as a crossfade leaves no jump.
+TEST_F(ChannelSample, CrossfadesTheLoop) {
+  // A ramp jumps at its end. A crossfade over half of it removes the jump.
   const auto jump = [](const std::vector<float>& table) { return std::abs(table.front() - table.back()); };
   TWAVSample ramp = Ramp(TableFrames);
   ramp.Amplify(0, TableFrames - 1, 1.0f / TableFrames);
@@ -172,13 +172,13 @@ TEST_F(ChannelSample, SmoothsTheLoop) {
   EXPECT_LT(jump(Process(ramp, {.SmoothLoop = 1024})), 0.01);
   EXPECT_LT(jump(Process(ramp, {.SmoothLoop = 128})), 0.01);
 
-  // What stands around a loop is no part of it, and stays.
+  // Frames outside the loop do not change.
   TWAVSample sound = Floats(1, Tone(4.0 / TableFrames, TableFrames));
   sound.SetLoop(TableFrames / 2, TableFrames * 3 / 4 - 1);
   EXPECT_THAT(Process(sound, {.SmoothLoop = 1}), Pointwise(testing::FloatNear(0.01f), Process(sound)));
 }
 
-TEST_F(ChannelSample, StretchesToTheMusic) {
+TEST_F(ChannelSample, StretchesToTheProjectTempo) {
   // At 120 beats per minute a beat has 22050 frames, and a step a quarter of them.
   Sample.PPQ = 96;
   Sample.TicksPerStep = 24;
@@ -210,7 +210,7 @@ TEST_F(ChannelSample, StretchesToTheMusic) {
   EXPECT_NEAR(Measure(ValuesOf(sample), 0.02, 2000).Level, 1, 0.05);
 }
 
-TEST_F(ChannelSample, GuessesTheTempoByWholeBars) {
+TEST_F(ChannelSample, EstimatesTheTempoFromWholeBars) {
   Sample.TicksPerBar = 16;
   Sample.SamplesPerTick = 1000;
   for (const auto& [bars, beats] : {std::pair(0.5, 2), {0.8, 4}, {3.6, 16}, {100.0, 256}}) {
@@ -220,7 +220,7 @@ TEST_F(ChannelSample, GuessesTheTempoByWholeBars) {
     sample.Tempo = 99;
     sample.TempoEstimated = false;
     EstimateSampleTempo(sample, Sample);
-    EXPECT_EQ(sample.Tempo, 99) << "it was known";
+    EXPECT_EQ(sample.Tempo, 99) << "a known tempo stays";
   }
 }
 
@@ -234,8 +234,8 @@ TEST_F(ChannelSample, TrimsAndCrops) {
   trimmed = sample;
   trimmed.SetLoop(1, 7);
   TrimSilence(trimmed, 16384);
-  EXPECT_EQ(trimmed.Length(), 7) << "nothing of the loop";
-  EXPECT_EQ(trimmed.Loop.Start, 0) << "which moves with its sound";
+  EXPECT_EQ(trimmed.Length(), 7) << "the loop is not trimmed";
+  EXPECT_EQ(trimmed.Loop.Start, 0) << "the loop moves with its frames";
   TrimSilence(trimmed, 32768);
   EXPECT_EQ(trimmed.Length(), 7);
   TrimSilence(sample, 32767);
@@ -267,7 +267,7 @@ TEST_F(ChannelSample, ResamplesOnlyLowRates) {
   }
 }
 
-TEST_F(ChannelSample, UnfoldsALoopThatGoesToAndFro) {
+TEST_F(ChannelSample, UnfoldsAnAlternatingLoop) {
   TWAVSample sample = Ramp(10);
   sample.LoopMode = lmAlternating;
   sample.SetLoop(2, 6);
@@ -278,7 +278,7 @@ TEST_F(ChannelSample, UnfoldsALoopThatGoesToAndFro) {
   EXPECT_EQ(sample.LoopMode, lmForward);
 }
 
-TEST_F(ChannelSample, DelaysOneSide) {
+TEST_F(ChannelSample, DelaysOneChannel) {
   TWAVSample sample = Integers(1, {1, 2, 3});
   ApplyStereoDelay(sample, 1);
   EXPECT_THAT(ValuesOf<std::int16_t>(sample), ElementsAre(1, 0, 2, 1, 3, 2, 0, 3));
@@ -288,7 +288,7 @@ TEST_F(ChannelSample, DelaysOneSide) {
   EXPECT_THAT(ValuesOf<std::int16_t>(sample), ElementsAre(0, 1, 0, 2, 1, 0, 2, 0));
 }
 
-TEST_F(ChannelSample, DropsTheSilentEndOfReverberation) {
+TEST_F(ChannelSample, RemovesTheSilentEndOfTheReverb) {
   TWAVSample sample = Floats(1, {1, 0, 0, 0});
   ApplyReverb(sample, 0, 16);
   EXPECT_LT(sample.Length(), 8000);
@@ -324,7 +324,7 @@ TEST(ChannelSampleText, ReadsWhatItWrites) {
   EXPECT_EQ(text, u"x");
 }
 
-TEST(ChannelSampleText, ReadsTheUnitAsATranslationShowsIt) {
+TEST(ChannelSampleText, ReadsTranslatedUnits) {
   class Russian final : public ITranslator {
     void Translate(const char* text, char* buffer, std::int32_t size) override {
       const std::map<std::string_view, const char*> words{

@@ -25,7 +25,7 @@ std::vector<float> Mixed(std::vector<float> a, const std::vector<float>& b) {
 
 }  // namespace
 
-TEST_F(RateConversion, HappensAtAllLevels) {
+TEST_F(RateConversion, ConvertsAtAllLevels) {
   const struct {
     int Level;
     double Rest;
@@ -47,8 +47,8 @@ TEST_F(RateConversion, HappensAtAllLevels) {
   }
 }
 
-TEST_F(RateConversion, LetsNothingFoldBack) {
-  // On the left a tone that has no place at the new rate, on the right one that has.
+TEST_F(RateConversion, DoesNotAlias) {
+  // The tone on the left is too high for the new rate, the one on the right is not.
   const std::vector<float> left = Tone(23000.0 / 48000, 48000), right = Tone(16000.0 / 48000, 48000);
   std::vector<float> both;
   for (std::size_t i = 0; i < left.size(); ++i) both.insert(both.end(), {left[i], right[i]});
@@ -77,8 +77,8 @@ TEST_F(RateConversion, CutsOffSharplyAtTheBestLevel) {
   EXPECT_LT(Decibels(tone.Rest), -90);
 }
 
-TEST_F(RateConversion, GoesRoundALoop) {
-  // A wave that ends with the sample is followed by its start, which follows the end.
+TEST_F(RateConversion, ContinuesAtTheStartOfALoop) {
+  // The whole sample is the loop, so its last frame also precedes the first one.
   for (const auto& [period, level, ratio] : {std::tuple(32, 6, 512.0), {64, 6, 256.0}, {65536, 10, 0.25}}) {
     TWAVSample sample = Floats(1, Tone(1.0 / period, period));
     sample.SetLoop(0, period - 1);
@@ -89,7 +89,7 @@ TEST_F(RateConversion, GoesRoundALoop) {
   }
 }
 
-TEST_F(FFTFilter, LeavesWhatTheCurvePasses) {
+TEST_F(FFTFilter, KeepsFrequenciesThatTheCurvePasses) {
   TWAVSample curve(1, sfFloat, 257);
   std::ranges::fill(curve.EditFloats(0, 128), 1.0f);  // up to a quarter of the rate
   const std::vector<float> low = Tone(0.1, 50000), high = Tone(0.4, 50000), both = Mixed(low, high);
@@ -106,8 +106,8 @@ TEST_F(FFTFilter, LeavesWhatTheCurvePasses) {
   }
 }
 
-TEST_F(FFTFilter, MixesAndTurnsPhases) {
-  // All frequencies a quarter turn later: a sine becomes a cosine.
+TEST_F(FFTFilter, MixesAndShiftsPhases) {
+  // Shifts all frequencies by a quarter of a cycle: a sine becomes a cosine.
   TWAVSample curve(2, sfFloat, 1025);
   for (int i = 0; i < 1025; ++i) {
     curve.SetValue(i, 0, 0.5f);
@@ -125,7 +125,7 @@ TEST_F(FFTFilter, MixesAndTurnsPhases) {
   EXPECT_THROW(filter.SetEQ(TWAVSample(1, sfFloat, 1024), 44100), Exception);
 }
 
-TEST_F(FFTFilter, MeansTheSameFrequenciesAtOtherRates) {
+TEST_F(FFTFilter, FiltersTheSameFrequenciesAtOtherRates) {
   TWAVSample curve(1, sfFloat, 513);
   std::ranges::fill(curve.EditFloats(0, 255), 1.0f);  // up to 10 kHz
   meshlo::TFFTFilter filter;
@@ -135,7 +135,7 @@ TEST_F(FFTFilter, MeansTheSameFrequenciesAtOtherRates) {
     TWAVSample sample = Floats(1, Mixed(low, Tone(14000 / rate, 30000)));
     sample.SetSampleRate(rate);
     filter.Filter(sample, 0, 29999);
-    EXPECT_EQ(sample.SampleRate(), std::max(rate, 40000.0)) << "a sample is not cut to the curve's rate";
+    EXPECT_EQ(sample.SampleRate(), std::max(rate, 40000.0)) << "the rate is never reduced to that of the curve";
     const TMeasuredTone tone = Measure(ValuesOf(sample), 5000 / sample.SampleRate(), 2000);
     EXPECT_NEAR(tone.Level, 1, 1e-3) << rate;
     EXPECT_NEAR(tone.Delay, 0, 1e-3) << rate;

@@ -39,8 +39,8 @@ std::vector<float> Counted(int count) {
 
 }  // namespace
 
-TEST_F(Resampler, KeepsWhatItShouldAndHoldsBackTheRest) {
-  // Frequencies are parts of the sample's rate; levels are decibels below the tone.
+TEST_F(Resampler, KeepsTonesWithoutDistortion) {
+  // Frequencies are fractions of the sample rate. Loss is in decibels, and Rest in decibels below the tone.
   const struct {
     int Level;
     double Speed, Tone, Loss, Rest;
@@ -55,7 +55,7 @@ TEST_F(Resampler, KeepsWhatItShouldAndHoldsBackTheRest) {
       {8, 0.9, 0.475, 0.01, 88},
       {9, 0.9, 0.45, 0.01, 130},
       {9, 0.9, 0.475, 0.01, 104},
-      // What folds back at 4 times the speed is what lies above an eighth.
+      // At four times the speed, frequencies above an eighth of the rate would alias.
       {3, 4, 0.05, 0.01, 76},
       {4, 4, 0.1, 0.06, 76},
       {7, 4, 0.11, 0.01, 130},
@@ -76,8 +76,8 @@ TEST_F(Resampler, KeepsWhatItShouldAndHoldsBackTheRest) {
   }
 }
 
-TEST_F(Resampler, LetsNothingFoldBack) {
-  // Besides a tone that stays there is one that has no place in the result.
+TEST_F(Resampler, DoesNotAlias) {
+  // The first of the two tones fits into the result, the second one is too high for it.
   const struct {
     int Level;
     double Tone, Rest;
@@ -96,7 +96,7 @@ TEST_F(Resampler, LetsNothingFoldBack) {
   }
 }
 
-TEST_F(Resampler, ChangesItsSpeedWithoutAClick) {
+TEST_F(Resampler, ChangesItsSpeedWithoutClicks) {
   constexpr double tone = 0.01;
   const TWAVSample sample = Floats(1, Tone(tone, 100000));
   for (const auto& [level, limit] : {std::pair(3, -76), {4, -88}, {7, -120}}) {
@@ -116,7 +116,7 @@ TEST_F(Resampler, ChangesItsSpeedWithoutAClick) {
   }
 }
 
-TEST_F(Resampler, KeepsConstantsAtAnySpeed) {
+TEST_F(Resampler, KeepsConstantSignalsAtAnySpeed) {
   const TWAVSample sample = Floats(2, std::vector<float>(2 * 50000, 0.5f));
   for (int level = 1; level <= 10; ++level) {
     for (const double speed : {0.0, 0.3, 1.7, 12.0, 3000.7}) {
@@ -142,7 +142,8 @@ TEST_F(Resampler, ReadsItsRange) {
   resampler.SetSource(sample, false, 100, 199);
   resampler.SetSpeed(0.5);
   resampler.Advance(-3);
-  EXPECT_THAT(Render(resampler, 5), ElementsAre(100, 100, 100, 100, 100.5f)) << "the first frame goes on to the left";
+  EXPECT_THAT(Render(resampler, 5), ElementsAre(100, 100, 100, 100, 100.5f))
+      << "the first frame is repeated before the start";
   resampler.Advance(194);
   EXPECT_THAT(Render(resampler, 9), ElementsAre(198, 198.5f, 199, 199));
 
@@ -156,7 +157,7 @@ TEST_F(Resampler, ReadsItsRange) {
   EXPECT_TRUE(Render(resampler, 1).empty());
 }
 
-TEST_F(Resampler, ReadsALoopAsIfItWereWrittenOut) {
+TEST_F(Resampler, ReadsALoopLikeUnrolledFrames) {
   std::vector<float> values(2 * 90), unrolled;
   for (std::size_t i = 0; i < values.size(); ++i) values[i] = std::sin(static_cast<float>(i * i));
   for (const int loopStart : {10, 70}) {

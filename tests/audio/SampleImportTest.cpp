@@ -41,7 +41,7 @@ class SampleImport : public testing::Test {
     TMemoryStream stream(std::as_bytes(std::span(file)));
     return LoadAIFFStream(Sample, stream);
   }
-  /// "start name", for all regions.
+  /// Returns "start name" for each region.
   std::vector<std::string> Shown() const {
     std::vector<std::string> shown;
     for (const TWAVRegion& region : Sample.Regions) {
@@ -65,7 +65,7 @@ std::string Chunk(const std::string& id, const std::string& data) {
   return id + Big(std::uint32_t(data.size())) + data + Zeros(data.size() % 2);
 }
 std::string Form(const std::string& chunks, const std::string& type = "AIFF") { return Chunk("FORM", type + chunks); }
-/// 44100 Hz.
+/// Returns the format chunk of a sound at 44100 Hz.
 std::string Format(int channels, int frames, int bits, const std::string& packing = "") {
   return Chunk("COMM",
                Word(channels) + Big(std::uint32_t(frames)) + Word(bits) + "\x40\x0E\xAC\x44" + Zeros(6) + packing);
@@ -126,22 +126,22 @@ TEST_F(SampleImport, ReadsAIFFValues) {
   }
 }
 
-TEST_F(SampleImport, TellsWhyAnAIFFFileIsNotRead) {
+TEST_F(SampleImport, ReportsWhyAnAIFFFileCannotBeRead) {
   const std::string sound = Sound("\1\2\3\4");
   EXPECT_EQ(LoadAIFF("RIFF"), lrOtherFormat);
   EXPECT_EQ(LoadAIFF(Form("", "8SVX")), lrOtherFormat);
-  EXPECT_EQ(LoadAIFF(Form(sound)), lrOtherFormat) << "without its format";
-  EXPECT_EQ(LoadAIFF(Form(Format(1, 2, 16))), lrOtherFormat) << "without sound";
+  EXPECT_EQ(LoadAIFF(Form(sound)), lrOtherFormat) << "no format chunk";
+  EXPECT_EQ(LoadAIFF(Form(Format(1, 2, 16))), lrOtherFormat) << "no sound chunk";
   EXPECT_EQ(LoadAIFF(Form(Format(1, 2, 16, "NONE") + sound, "AIFC")), lrUnsupported);
   EXPECT_EQ(LoadAIFF(Form(Format(3, 1, 8) + sound)), lrUnsupported);
   EXPECT_EQ(LoadAIFF(Form(Format(1, 0, 16) + sound)), lrNoFrames);
   EXPECT_EQ(LoadAIFFFile(Sample, u"/missing.aiff"), lrNoFile);
-  // What was cut off ends earlier.
+  // A truncated file has fewer frames.
   EXPECT_EQ(LoadAIFF(Form(Format(1, 1000000000, 16) + sound).substr(0, 12 + 26 + 16 + 3)), lrLoaded);
   EXPECT_EQ(Sample.Length(), 1);
 }
 
-TEST_F(SampleImport, ReadsWhatAIFFFilesKnow) {
+TEST_F(SampleImport, ReadsTheInformationInAIFFFiles) {
   ASSERT_EQ(LoadAIFF(Rich()), lrLoaded);
   EXPECT_EQ(Sample.Name, u"odd");
   EXPECT_EQ(Sample.RootNote, 48);
@@ -150,7 +150,7 @@ TEST_F(SampleImport, ReadsWhatAIFFFilesKnow) {
   EXPECT_EQ(Sample.HighNote, 96);
   EXPECT_EQ(Sample.HighVelocity, 112);
   EXPECT_EQ(Sample.Loop.Start, 20);
-  EXPECT_EQ(Sample.Loop.End, 79) << "the marker stands behind it";
+  EXPECT_EQ(Sample.Loop.End, 79) << "the marker follows this frame";
   EXPECT_TRUE(Sample.IsLoop);
   EXPECT_NEAR(Sample.BeatsOf(100, Sample.Tempo), 8, 1e-9);
   EXPECT_THAT(Shown(), ElementsAre("10 two", "50 verse"));
@@ -162,7 +162,7 @@ TEST_F(SampleImport, ReadsWhatAIFFFilesKnow) {
   EXPECT_THAT(Shown(), ElementsAre());
   ASSERT_EQ(LoadAIFF(Form(Format(1, 2, 16) + Sound("\1\2\3\4"))), lrLoaded);
   EXPECT_FALSE(Sample.HasLoop());
-  EXPECT_EQ(Sample.HighNote, 127) << "without an instrument";
+  EXPECT_EQ(Sample.HighNote, 127) << "no instrument chunk";
 }
 
 TEST_F(SampleImport, ReadsWavPackFilesWithTheirMarkers) {
@@ -186,7 +186,7 @@ TEST_F(SampleImport, ReadsWavPackFilesWithTheirMarkers) {
   }
 }
 
-TEST_F(SampleImport, TakesTwoChannelsOfManyFromWavPackFiles) {
+TEST_F(SampleImport, ReadsTwoChannelsOfMultichannelWavPackFiles) {
   MakeSound((Folder.Path() / "surround.wav").string(), 6, 70000);
   Pack((Folder.Path() / "surround.wav").string(), (Folder.Path() / "surround.wv").string());
   ASSERT_EQ(LoadWavPackFile(Sample, Folder.File(u"surround.wv")), lrLoaded);
@@ -197,7 +197,7 @@ TEST_F(SampleImport, TakesTwoChannelsOfManyFromWavPackFiles) {
   }
 }
 
-TEST_F(SampleImport, ChoosesTheReaderByTheEnding) {
+TEST_F(SampleImport, ChoosesTheReaderByTheExtension) {
   for (const std::string ending : {"wav", "WAV", "aiff", "Aif", "wv", "mp3", "ogg", "flac", "m4a"}) {
     SCOPED_TRACE(ending);
     const std::string file = (Folder.Path() / "sound.").string() + ending;
@@ -214,7 +214,7 @@ TEST_F(SampleImport, ChoosesTheReaderByTheEnding) {
     Sample.ReadFloats(0, 30000, 2, values.data());
     EXPECT_NEAR(ToneLevel(values, 2), 0.5, 0.05);
   }
-  // What its own reader refuses, another decoder may read.
+  // If the reader for the extension fails, another decoder is tried.
   MakeSound((Folder.Path() / "inside.flac").string(), 1, 3000);
   std::filesystem::rename(Folder.Path() / "inside.flac", Folder.Path() / "inside.wav");
   EXPECT_EQ(LoadSampleFile(Sample, Folder.File(u"inside.wav")), lrLoaded);
@@ -225,7 +225,8 @@ TEST_F(SampleImport, ChoosesTheReaderByTheEnding) {
 }
 
 TEST_F(SampleImport, ReadsMediaFilesToTheirEnd) {
-  // Silence that begins at 320 kbit/s and goes on at 32: its length is estimated by the start, to a tenth.
+  // Silence that starts at 320 kbit/s and continues at 32 kbit/s. Judging by its start, the file has a tenth of its
+  // real length.
   std::string file;
   for (int i = 0; i < 20; ++i) file += std::string("\xFF\xFB\xE0\0", 4) + Zeros(1040);
   for (int i = 0; i < 4700; ++i) file += std::string("\xFF\xFB\x10\0", 4) + Zeros(100);
@@ -233,7 +234,7 @@ TEST_F(SampleImport, ReadsMediaFilesToTheirEnd) {
   ASSERT_EQ(LoadSampleFile(Sample, Folder.File(u"long.mp3")), lrLoaded);
   EXPECT_NEAR(static_cast<double>(Sample.Length()), 4720 * 1152, 2 * 1152);
 
-  // Two files that were joined, with the length of the first.
+  // Two files that were joined. The header still has the length of the first one.
   Bytes joined;
   for (const int frames : {2000000, 44100}) {
     MakeSound((Folder.Path() / "part.mp3").string(), 1, frames);
@@ -267,7 +268,7 @@ TEST_F(SampleImport, TakesMarkersFromASliceGrid) {
   EXPECT_TRUE(Sample.IsLoop);
   write(Grid(0, {0, 11025}, {}));
   ASSERT_EQ(LoadSampleFile(Sample, Folder.File(u"beat.mp3")), lrLoaded);
-  EXPECT_THAT(Shown(), ElementsAre()) << "of an older kind";
+  EXPECT_THAT(Shown(), ElementsAre()) << "an older format";
 
   Sample = TWAVSample(1, sfInt16, 44100);
   Sample.AdaptToHostRate(48000);
@@ -276,7 +277,7 @@ TEST_F(SampleImport, TakesMarkersFromASliceGrid) {
   EXPECT_THAT(Shown(), ElementsAre("24000 "));
 }
 
-TEST_F(SampleImport, RefusesFilesOfWhichNothingIsLeft) {
+TEST_F(SampleImport, RejectsFilesWithoutIntactBlocks) {
   const std::string packed = (Folder.Path() / "sound.wv").string();
   MakeSound((Folder.Path() / "sound.wav").string(), 2, 30000);
   Pack((Folder.Path() / "sound.wav").string(), packed);
@@ -285,17 +286,17 @@ TEST_F(SampleImport, RefusesFilesOfWhichNothingIsLeft) {
     ReplaceFile(Folder.File(u"sound.wv"), file);
     return LoadSampleFile(Sample, Folder.File(u"sound.wv"));
   };
-  // Blocks of files that older versions wrote have no checksum of their own, only one of the values in them.
+  // Blocks from older versions have no checksum of their own, only one of the values in them.
   Bytes damaged = good;
   for (std::size_t block = 0, size; block + 32 < damaged.size(); block += size) {
     std::uint32_t rest;
     std::memcpy(&rest, &damaged[block + 4], sizeof rest);
     size = 8 + rest;
     damaged[block + 27] &= ~std::byte{0x10};
-    damaged[block + size - 6] = std::byte{0};  // the kind of its last part
+    damaged[block + size - 6] = std::byte{0};  // type of the last part of the block
     if (block == 0) {
       damaged[size * 3 / 4] ^= std::byte{0x55};
-      EXPECT_EQ(load(damaged), lrLoaded) << "the others are there";
+      EXPECT_EQ(load(damaged), lrLoaded) << "the other blocks are intact";
       EXPECT_EQ(Sample.Length(), 30000);
     } else {
       damaged[block + size * 3 / 4] ^= std::byte{0x55};

@@ -9,7 +9,7 @@
 #include "platform/MappedFile.h"
 #include "runtime/Streams.h"
 
-/// A sample of these values, channels in turn.
+/// Returns a sample with these interleaved values.
 inline meshlo::TWAVSample Floats(int channels, const std::vector<float>& values) {
   meshlo::TWAVSample sample(channels, meshlo::sfFloat, static_cast<std::int64_t>(values.size()) / channels);
   std::ranges::copy(values, sample.EditFloats().begin());
@@ -21,7 +21,7 @@ inline meshlo::TWAVSample Integers(int channels, const std::vector<std::int16_t>
   return sample;
 }
 
-/// The values in the sample's own format.
+/// Returns all values in the sample's own format.
 template <class T = float>
 std::vector<T> ValuesOf(const meshlo::TWAVSample& sample) {
   std::vector<T> values(static_cast<std::size_t>(sample.DataBytes()) / sizeof(T));
@@ -29,7 +29,7 @@ std::vector<T> ValuesOf(const meshlo::TWAVSample& sample) {
   return values;
 }
 
-/// A mono 16-bit sample whose frames 0 to count - 1 are 1 to count, in a file after 44 other bytes.
+/// Returns a mono 16-bit sample with the values 1 to `count`, mapped from a file in which 44 other bytes precede them.
 inline meshlo::TWAVSample Mapped(const meshlo::String& path, int count) {
   std::vector<std::int16_t> file(22, -1);
   for (int i = 1; i <= count; ++i) file.push_back(static_cast<std::int16_t>(i));

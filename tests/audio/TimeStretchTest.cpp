@@ -23,7 +23,7 @@ class TimeStretch : public testing::Test {
   static void TearDownTestSuite() { EndSignalLibrary(); }
 };
 
-/// A noise that fades by a factor of e in 30 ms on each beat, half as loud on the right.
+/// Returns a burst of noise on each beat. It fades by a factor of e in 30 ms, and is half as loud on the right.
 TWAVSample Drums(int beats) {
   std::minstd_rand random(1);
   std::uniform_real_distribution noise(-0.7, 0.7);
@@ -35,7 +35,7 @@ TWAVSample Drums(int beats) {
   return Floats(2, values);
 }
 
-/// The first frame from there on that is as loud as a drum.
+/// Returns the first frame from `frame` on that is as loud as a drum.
 std::int64_t FindHit(const TWAVSample& sample, std::int64_t frame) {
   while (frame < sample.Length() && std::abs(sample.GetValue(frame, 0)) < 0.2f) ++frame;
   return frame;
@@ -62,13 +62,14 @@ TEST_F(TimeStretch, KeepsAttacksOfSlices) {
           EXPECT_NEAR(FindHit(sample, place - 500) - place, 0, 60) << "beat " << i;
           EXPECT_NEAR(Decibels(sample.GetRMSLevel(place, place + 400) / level), 0, 4) << "beat " << i;
         }
-        EXPECT_NEAR(sample.GetValue(Beat / 9, 1), sample.GetValue(Beat / 9, 0) / 2, 0.01) << "the sides stay together";
+        EXPECT_NEAR(sample.GetValue(Beat / 9, 1), sample.GetValue(Beat / 9, 0) / 2, 0.01)
+            << "the channels stay in sync";
       }
     }
   }
 }
 
-TEST_F(TimeStretch, GoesOnWithoutClicksAtMarkers) {
+TEST_F(TimeStretch, DoesNotClickAtMarkers) {
   constexpr double frequency = 220.0 / 44100;
   for (const int mode : {smSlices, smSliceMap, smAuto}) {
     for (const double ratio : {0.7, 1.0, 1.5}) {
@@ -89,7 +90,7 @@ TEST_F(TimeStretch, GoesOnWithoutClicksAtMarkers) {
   }
 }
 
-TEST_F(TimeStretch, ChangesLengthAndPitchApart) {
+TEST_F(TimeStretch, ChangesLengthAndPitchIndependently) {
   constexpr double frequency = 441.0 / 44100;
   for (const int mode : {smGeneric, smMono, smOldTransient}) {
     for (const auto& [ratio, pitch] : {std::pair(1.5, 1.0), {0.5, 1.0}, {1.0, 1.5}, {2.0, std::exp2(1 / 1200.0)}}) {
@@ -110,7 +111,7 @@ TEST_F(TimeStretch, ChangesLengthAndPitchApart) {
   }
 }
 
-TEST_F(TimeStretch, KeepsTheWavesOfAVoice) {
+TEST_F(TimeStretch, KeepsTheWaveformOfAVoice) {
   // 120 pulses a second, each with its own peak.
   std::vector<float> values;
   for (int i = 0; i < 2 * 44100; ++i) {
@@ -133,7 +134,7 @@ TEST_F(TimeStretch, KeepsTheWavesOfAVoice) {
   }
 }
 
-TEST_F(TimeStretch, KeepsAttacksSharpInTheirMode) {
+TEST_F(TimeStretch, KeepsAttacksSharpInTransientMode) {
   for (const double ratio : {0.7, 1.5, 2.0}) {
     TWAVSample sample = Drums(6);
     ASSERT_TRUE(TimeStretchSample(sample, ratio * 6 * Beat, smOldTransient, 1, 0));
@@ -145,7 +146,7 @@ TEST_F(TimeStretch, KeepsAttacksSharpInTheirMode) {
   }
 }
 
-TEST_F(TimeStretch, KeepsToWhatIsPossible) {
+TEST_F(TimeStretch, LimitsLengthAndPitch) {
   const TWAVSample tone = Floats(1, Tone(0.01, 4410));
   struct {
     double Frames;
@@ -166,8 +167,8 @@ TEST_F(TimeStretch, KeepsToWhatIsPossible) {
   EXPECT_TRUE(TimeStretchSample(empty, 100, smGeneric, 1, 0));
 }
 
-TEST_F(TimeStretch, PutsSlicesOnTheirBeats) {
-  // Without a marker at its start, the first drum is there, too.
+TEST_F(TimeStretch, PlacesSlicesOnTheirBeats) {
+  // The first drum stays at the start, although it has no marker.
   TWAVSample sample = Drums(3);
   sample.AddRegion(u"two", Beat, Marker);
   sample.AddRegion(u"three", 2 * Beat, 2 * Beat + 99);

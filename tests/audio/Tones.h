@@ -4,7 +4,7 @@
 #include <numbers>
 #include <vector>
 
-/// A sine of level 1. Frequencies are parts of the sample rate.
+/// Returns a sine of level 1. Frequencies are fractions of the sample rate.
 inline std::vector<float> Tone(double frequency, int frames) {
   std::vector<float> values(static_cast<std::size_t>(frames));
   for (std::size_t i = 0; i < values.size(); ++i) {
@@ -14,11 +14,11 @@ inline std::vector<float> Tone(double frequency, int frames) {
 }
 
 struct TMeasuredTone {
-  double Level, Delay;  // in frames
-  double Rest;          // all else, as the level of a sine of the same power
+  double Level, Delay;  // the delay is in frames
+  double Rest;          // level of a sine that has the power of everything else
 };
 
-/// Looks for such a tone in what is between the edges.
+/// Measures a tone of this frequency in the values, without `edge` frames at both ends.
 inline TMeasuredTone Measure(const std::vector<float>& values, double frequency, std::size_t edge = 0) {
   const double step = 2 * std::numbers::pi * frequency;
   double ss = 0, cc = 0, sc = 0, sv = 0, cv = 0, power = 0;

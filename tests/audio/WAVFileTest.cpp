@@ -42,7 +42,7 @@ class WAVFile : public testing::Test {
   TWAVSample Sample;
 };
 
-TWAVSample pasted;  // from a clipboard that takes no sound but the name of a file
+TWAVSample pasted;  // loaded from a file whose name the clipboard has received
 
 std::string Chunk(std::string_view id, std::string_view data) {
   return std::string(id) + Number(std::uint32_t(data.size())) + std::string(data) + Zeros(data.size() % 2);
@@ -58,7 +58,7 @@ std::string Extensible(int tag, int channels, int bits) {
   return Chunk("fmt ", Format(0xFFFE, channels, bits).substr(8) + Numbers(std::uint16_t(22), std::uint16_t(bits), 3) +
                            Number(std::uint16_t(tag)) + std::string("\0\0\0\0\x10\0\x80\0\0\xAA\0\x38\x9B\x71", 14));
 }
-/// Seconds of silence, 8 bits.
+/// Returns a data chunk with silence in 8 bits.
 std::string Silence(int seconds) { return Chunk("data", std::string(std::size_t(44100 * seconds), '\x80')); }
 
 Bytes Write(const TWAVSample& sample, std::int64_t first, std::int64_t last, unsigned options = 0) {
@@ -67,7 +67,7 @@ Bytes Write(const TWAVSample& sample, std::int64_t first, std::int64_t last, uns
   return stream.Take();
 }
 
-/// The data of a chunk, or of one inside a LIST, as text.
+/// Returns the data of a chunk, which may be inside a LIST, as text.
 std::string Find(const Bytes& file, std::string_view id) {
   const std::string text(reinterpret_cast<const char*>(file.data()), file.size());
   const std::size_t at = text.find(id, 12);
@@ -112,7 +112,7 @@ auto Shown(const TWAVRegion& region) {
 
 }  // namespace
 
-TEST_F(WAVFile, LaysOutItsChunks) {
+TEST_F(WAVFile, WritesTheExpectedChunks) {
   const Bytes file = Write(Integers(2, {1, 2, 3, 4, 5, 6}), 0, 99, woOnlyFrames);
   const std::string expected =
       "RIFF" + Number(84) + "WAVEJUNK" + Number(28) + Zeros(28) + "fmt " + Number(16) +
@@ -127,14 +127,14 @@ TEST_F(WAVFile, LaysOutItsChunks) {
   EXPECT_EQ(Find(floats, "data"), Numbers(1.0f, 2.0f));
   const Bytes packed = Write(Floats(1, {-1, 2, 0x1p-23f}), 0, 2, wo24Bit);
   EXPECT_EQ(Find(packed, "data"), std::string("\0\0\x80\xFF\xFF\x7F\1\0\0", 9));
-  EXPECT_EQ(Find(packed, "smpl").size(), 36u) << "found behind the padding";
+  EXPECT_EQ(Find(packed, "smpl").size(), 36u) << "found after the padding";
   EXPECT_EQ(Find(Write(Integers(1, {32767}), 0, 0, wo24Bit), "data"), "\xFF\xFF\x7F");
   for (const Bytes& one : {floats, packed}) {
     EXPECT_EQ(FieldAt<std::uint32_t>(std::string(reinterpret_cast<const char*>(one.data()), 8), 4), one.size() - 8);
   }
 }
 
-TEST_F(WAVFile, WritesWhatOtherProgramsNeed) {
+TEST_F(WAVFile, WritesInformationForOtherPrograms) {
   TWAVSample sample = WithInfo();
   const Bytes file = Write(sample, 50, 949);
   EXPECT_EQ(Find(file, "smpl").substr(36), Numbers(0x20000, 0, 50, 849, 0, 0));
@@ -175,7 +175,7 @@ TEST_F(WAVFile, WritesWhatOtherProgramsNeed) {
   sample.TempoEstimated = false;
   const auto endOfBeats = [&](double frame) { sample.Tempo = 8 * 60 * 44100 / frame; };
   endOfBeats(4 * 44100 + 2.4);
-  EXPECT_EQ(std::get<0>(tempo()), 0) << "two frames off, which nobody hears";
+  EXPECT_EQ(std::get<0>(tempo()), 0) << "two frames are inaudible";
   endOfBeats(4 * 44100 + 2.6);
   EXPECT_EQ(std::get<0>(tempo()), 4);
 }
@@ -188,7 +188,7 @@ TEST_F(WAVFile, WritesPartsOfAFile) {
   EXPECT_EQ(Write(sample, 0, 999, woNoFileHeader), from(48));
   EXPECT_EQ(Write(sample, 0, 999, woNoFileHeader | woNoFrames), from(dataAt + 4000));
 
-  // Whoever has the frames puts them in their place.
+  // The caller can write the frames itself.
   TMemoryStream stream;
   stream.Put(Bytes(10));
   WriteWAV(sample, stream, 0, 999, woHeaderOnly);
@@ -199,7 +199,7 @@ TEST_F(WAVFile, WritesPartsOfAFile) {
   EXPECT_EQ(Write(odd, 0, 2, woHeaderOnly | woOnlyFrames).size(), std::size_t(WAVDataOffset(odd, woHeaderOnly)));
 }
 
-TEST_F(WAVFile, GoesToTheClipboardByWayOfAFile) {
+TEST_F(WAVFile, CopiesToTheClipboardThroughAFile) {
   ASSERT_TRUE(BindQuenloCocoa());
   const TemporaryFolder folder;
   const char* const before = std::getenv("TMPDIR");
@@ -211,7 +211,7 @@ TEST_F(WAVFile, GoesToTheClipboardByWayOfAFile) {
     EXPECT_EQ(Cocoa.QNGlobalSize(block), 1032);
     EXPECT_EQ(LoadWAVFile(pasted, ToUtf16(record + 4)), lrLoaded);
     Cocoa.QNGlobalUnlock(block);
-    Cocoa.QNGlobalFree(block);  // the clipboard takes it over
+    Cocoa.QNGlobalFree(block);  // the clipboard owns the block now
     return 1;
   });
   const TWAVSample sample = Integers(1, {1, 2, 3});
@@ -256,7 +256,7 @@ TEST_F(WAVFile, ReadsWhatItWrites) {
   EXPECT_EQ(frames.Name, u"x");
 }
 
-TEST_F(WAVFile, WritesWhatOtherDecodersRead) {
+TEST_F(WAVFile, WritesFilesThatOtherDecodersRead) {
   const TemporaryFolder folder;
   const String path = folder.File(u"a.wav");
   TWAVSample sample = WithInfo();
@@ -276,7 +276,7 @@ TEST_F(WAVFile, WritesWhatOtherDecodersRead) {
   }
 }
 
-TEST_F(WAVFile, ReadsAllLayouts) {
+TEST_F(WAVFile, ReadsAllSampleFormats) {
   const std::string float16 = Numbers(0.5f, -32768.0f), integer32 = Numbers(0x40000000, -1000);
   const struct {
     std::string Format, Data;
@@ -308,7 +308,7 @@ TEST_F(WAVFile, ReadsAllLayouts) {
   }
 }
 
-TEST_F(WAVFile, FindsItsFrames) {
+TEST_F(WAVFile, FindsTheFrames) {
   const std::string format = Format(1, 1, 16), frames = Chunk("data", Zeros(8)), header = "RIFF" + Zeros(4) + "WAVE";
   const auto unsized = [&](std::uint32_t riff, std::uint32_t data) {
     return "RIFF" + Number(riff) + "WAVE" + format + "data" + Number(data) + Zeros(8);
@@ -340,7 +340,7 @@ TEST_F(WAVFile, FindsItsFrames) {
   EXPECT_EQ(LoadWAVFile(Sample, u"/tmp"), lrNoFile);
 }
 
-TEST_F(WAVFile, ReadsTempoWhereverItStands) {
+TEST_F(WAVFile, ReadsTheTempoInAnyOrderOfChunks) {
   const auto acid = [](std::uint32_t flags, std::uint32_t beats, float tempo) {
     return Chunk("acid", Number(flags) + Zeros(8) + Number(beats) + Zeros(4) + Number(tempo));
   };
@@ -364,7 +364,7 @@ TEST_F(WAVFile, ReadsTempoWhereverItStands) {
   }
 }
 
-TEST_F(WAVFile, ReadsCuesWithLabelsThatStandBeforeThem) {
+TEST_F(WAVFile, ReadsLabelsBeforeTheirCues) {
   const std::string labels = Chunk("LIST", "adtl" + Chunk("labl", Number(7) + "verse"));
   const std::string cues = Chunk("cue ", Numbers(2, 7, 100, 0, 0, 0, 100) + Numbers(8, 0, 0, 0, 0, 200));
   ASSERT_EQ(Load(Riff(labels + cues + Format(1, 1, 8) + Silence(1))), lrLoaded);
@@ -397,7 +397,7 @@ TEST_F(WAVFile, TurnsSlicesIntoMarkers) {
   EXPECT_TRUE(Sample.Regions.empty());
 }
 
-TEST_F(WAVFile, ReadsLongFilesOfFloatsWithoutInfinities) {
+TEST_F(WAVFile, ReplacesInfinitiesInLongFiles) {
   const TemporaryFolder folder;
   const String path = folder.File(u"a.wav");
   TWAVSample sample(2, sfFloat, 100001);
@@ -414,7 +414,7 @@ TEST_F(WAVFile, ReadsLongFilesOfFloatsWithoutInfinities) {
   EXPECT_EQ(ValuesOf<float>(Sample), ValuesOf<float>(sample));
 }
 
-TEST_F(WAVFile, LeavesFramesInTheFileOnRequest) {
+TEST_F(WAVFile, MapsTheFileOnRequest) {
   const TemporaryFolder folder;
   const String path = folder.File(u"a.wav");
   const TWAVSample sample = WithInfo();
@@ -429,10 +429,10 @@ TEST_F(WAVFile, LeavesFramesInTheFileOnRequest) {
   EXPECT_EQ(Sample.Regions.size(), 3u);
   SaveWAVToFile(sample, path, 0, 999, wo24Bit);
   EXPECT_EQ(LoadWAVFile(Sample, path), lrLoaded);
-  EXPECT_TRUE(Sample.IsResident()) << "the file has them in another form";
+  EXPECT_TRUE(Sample.IsResident()) << "the file has another sample format";
 }
 
-TEST_F(WAVFile, LeavesOtherAudioToTheOggLibrary) {
+TEST_F(WAVFile, UsesTheOggLibraryForOtherFormats) {
   const TemporaryFolder folder;
   MakeSound(folder.Path() / "tone.flac", 2, 44100, "A tone");
   EXPECT_EQ(LoadOggSample(Sample, folder.File(u"tone.flac")), lrLoaded);
@@ -453,8 +453,8 @@ TEST_F(WAVFile, LeavesOtherAudioToTheOggLibrary) {
   EXPECT_TRUE(Sample.IsEmpty());
 }
 
-TEST_F(WAVFile, GrowsBeyond4GB) {
-  /// Is full when the frames come.
+TEST_F(WAVFile, WritesRF64Beyond4GB) {
+  /// A disk that is full when the frames are written.
   class Disk : public TMemoryStream {
    public:
     std::int64_t Write(const void* buffer, std::int64_t count) override {
@@ -474,7 +474,7 @@ TEST_F(WAVFile, GrowsBeyond4GB) {
   EXPECT_EQ(head.substr(head.size() - 8), "data" + Number(~0u));
 }
 
-TEST_F(WAVFile, SurvivesDamage) {
+TEST_F(WAVFile, SurvivesDamagedFiles) {
   const std::string acid = Chunk("acid", Number(4) + Zeros(16) + Number(120.0f));
   const std::string strc = Chunk("strc", Numbers(28, 1, 0, 0, 1, 2, 3) + Zeros(32));
   std::vector<Bytes> files;
@@ -502,5 +502,5 @@ TEST_F(WAVFile, SurvivesDamage) {
     const Bytes again = Write(Sample, 0, Sample.Length() - 1);
     EXPECT_EQ(Load(again), lrLoaded);
   });
-  EXPECT_GT(loaded, round / 8) << "too few get far enough to tell anything";
+  EXPECT_GT(loaded, round / 8) << "too few files load for a useful test";
 }

@@ -55,7 +55,7 @@ TEST_F(WAVSample, ChangesItsFormat) {
   sample.ChangeFormat(2, sfFloat);
   EXPECT_EQ(ValuesOf(sample), (std::vector<float>{32767 / 32768.0f, -1, 1 / 32768.0f, 0}));
   sample.ChangeFormat(2, sfInt16);
-  EXPECT_THAT(ValuesOf<std::int16_t>(sample), ElementsAre(32766, -32767, 1, 0)) << "full scale is 32767 there";
+  EXPECT_THAT(ValuesOf<std::int16_t>(sample), ElementsAre(32766, -32767, 1, 0)) << "floats are scaled by 32767";
 
   sample = Integers(1, extremes);
   sample.ChangeFormat(2, sfInt16);
@@ -71,7 +71,7 @@ TEST_F(WAVSample, ChangesItsFormat) {
   EXPECT_THAT(ValuesOf(mono), ElementsAre(0, 0.375f));
 }
 
-TEST_F(WAVSample, ConvertsManyFramesAlike) {
+TEST_F(WAVSample, ConvertsAllFramesAlike) {
   constexpr int frames = 3 * 4096 + 5;
   TWAVSample sample(2, sfInt16, frames);
   for (int i = 0; i < frames; ++i) sample.SetValue(i, 1, static_cast<float>(i) / 32768);
@@ -80,7 +80,7 @@ TEST_F(WAVSample, ConvertsManyFramesAlike) {
   for (int i = 0; i < frames; i += 1023) EXPECT_EQ(sample.GetValue(i, 0), std::nearbyint(float(i) / 2) / 32768) << i;
 }
 
-TEST_F(WAVSample, ReadsSilenceAroundItsFrames) {
+TEST_F(WAVSample, ReadsSilenceOutsideItsFrames) {
   TWAVSample sample = Floats(2, {1, 2, 3, 4});
   std::vector<float> values(10, 9);
   sample.ReadFloats(-2, 5, 2, values.data());
@@ -100,12 +100,12 @@ TEST_F(WAVSample, InsertsAndDeletesFrames) {
   EXPECT_THAT(ValuesOf<std::int16_t>(sample), ElementsAre(1, 0, 0, 2));
   sample.DeleteRange(4, 99);
   sample.ResizeAt(4, -1);
-  EXPECT_EQ(sample.Length(), 4) << "nothing is there";
+  EXPECT_EQ(sample.Length(), 4) << "there are no frames to delete";
   sample.Crop(0, 1);
   EXPECT_THAT(ValuesOf<std::int16_t>(sample), ElementsAre(1, 0));
   EXPECT_THROW(sample.ResizeAt(1, std::numeric_limits<std::int64_t>::max() / 2), std::bad_alloc);
   EXPECT_THROW(sample.SetLength(std::numeric_limits<std::int64_t>::max()), std::bad_alloc);
-  EXPECT_EQ(sample.Length(), 2) << "as it was";
+  EXPECT_EQ(sample.Length(), 2) << "unchanged";
 }
 
 TEST_F(WAVSample, RegionsFollowEditsUnlessLocked) {
@@ -237,7 +237,7 @@ TEST_F(WAVSample, FadesAlongCurves) {
   EXPECT_FLOAT_EQ(sample.GetValue(0, 0), 0.14644661f);
 }
 
-TEST_F(WAVSample, CutsWhereItIsHeardLeast) {
+TEST_F(WAVSample, FindsAndDeclicksCuts) {
   TWAVSample sample(1, sfFloat, 10000);
   for (int i = 0; i < 10000; ++i) sample.SetValue(i, 0, i < 5100 ? 0.5f : -0.5f);
   EXPECT_NEAR(static_cast<double>(sample.FindZeroCrossing(5000)), 5100, 1);
@@ -283,7 +283,7 @@ TEST_F(WAVSample, FindsPeaks) {
 }
 
 TEST_F(WAVSample, ColoursBassAndTreble) {
-  // From bass to treble on the left, and back on the right.
+  // The left channel changes from bass to treble, and the right one from treble to silence.
   constexpr int half = 22050;
   TWAVSample sample(2, sfInt16, half);
   const auto sing = [&sample](int frame, int channel, double hertz) {
@@ -303,7 +303,7 @@ TEST_F(WAVSample, ColoursBassAndTreble) {
   EXPECT_EQ(TWAVSample().GetColour(0, -1), 0);
 }
 
-TEST_F(WAVSample, PlaysFromItsFile) {
+TEST_F(WAVSample, ReadsAMappedFile) {
   const TemporaryFolder folder;
   const String path = folder.File(u"frames");
   TWAVSample sample = Mapped(path, 100000);
@@ -321,7 +321,7 @@ TEST_F(WAVSample, PlaysFromItsFile) {
   EXPECT_EQ(copy->GetValue(0, 0), 1.0f / 32768);
 }
 
-TEST_F(WAVSample, OutlivesTheEndOfItsFile) {
+TEST_F(WAVSample, SurvivesTheTruncationOfItsFile) {
   const TemporaryFolder folder;
   const String path = folder.File(u"frames");
   TWAVSample sample = Mapped(path, 100000);
@@ -335,7 +335,7 @@ TEST_F(WAVSample, OutlivesTheEndOfItsFile) {
   EXPECT_EQ(sample.Length(), 100000);
 }
 
-TEST_F(WAVSample, KnowsItsTempo) {
+TEST_F(WAVSample, ConvertsBeatsAndTempo) {
   TWAVSample sample(1, sfInt16, 4 * 44100);
   sample.SetBeats(8);
   EXPECT_EQ(sample.Tempo, 120);

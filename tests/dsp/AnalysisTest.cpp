@@ -29,7 +29,7 @@ std::vector<float> Sine(double bin, int size, int length) {
 
 }  // namespace
 
-TEST_F(Analysis, WindowsHaveTheirShapes) {
+TEST_F(Analysis, WindowsHaveTheExpectedShapes) {
   float five[5];
   for (const TWindowKind kind : {wkHann, wkTriangle}) {
     EXPECT_EQ(MakeWindow(five, 5, kind), 2);
@@ -58,7 +58,7 @@ TEST_F(Analysis, WindowsHaveTheirShapes) {
   }
 }
 
-TEST_F(Analysis, TransformsThereAndBack) {
+TEST_F(Analysis, TransformsForwardAndBack) {
   const std::pair<int, int> orders[] = {{1, 1}, {2, 1}, {3, 2}, {1024, 10}, {1025, 11}};
   for (const auto& [size, order] : orders) EXPECT_EQ(FFTOrder(size), order);
 
@@ -80,10 +80,10 @@ TEST_F(Analysis, TransformsThereAndBack) {
   EXPECT_NEAR(precise[0], 3.2, 1e-14);
   fft.Inverse(precise.data(), precise.data());
   EXPECT_NEAR(precise[31], 0.1, 1e-15);
-  EXPECT_NE(fft.Forward(values.data(), values.data()), ippStsNoErr) << "of the other precision";
+  EXPECT_NE(fft.Forward(values.data(), values.data()), ippStsNoErr) << "initialized for doubles";
 }
 
-TEST_F(Analysis, BankTellsPowerAndFrequency) {
+TEST_F(Analysis, BankMeasuresPowerAndFrequency) {
   TFFTBank bank;
   bank.SetWithFrequencies(true);
   ASSERT_TRUE(bank.Init(10, 8, ippAlgHintFast, IPP_FFT_NODIV_BY_ANY));
@@ -110,7 +110,7 @@ TEST_F(Analysis, BankTellsPowerAndFrequency) {
   EXPECT_EQ(std::max_element(output.begin(), output.begin() + 513) - output.begin(), 40);
 }
 
-TEST_F(Analysis, EdgesLoseTheirClick) {
+TEST_F(Analysis, DeclicksEdges) {
   std::vector<float> stereo(2 * 44100, 0.5f);
   stereo[0] = stereo[2] = 0;  // the left channel begins two frames later
   DeclickEdge(stereo.data(), 44100, 2, false, 44100);
@@ -124,14 +124,14 @@ TEST_F(Analysis, EdgesLoseTheirClick) {
   for (std::size_t i = 3; i < 400; i += 2) EXPECT_LT(std::abs(stereo[i] - stereo[i - 2]), 0.02f);
 }
 
-TEST_F(Analysis, CutsAreMadeWhereTheyAreHeardLeast) {
+TEST_F(Analysis, FindsTheBestFramesForCuts) {
   const float wave[] = {0.4f, 0.3f, 0.2f, -0.2f, -0.3f, -0.2f, -0.1f, 0.1f};
   EXPECT_EQ(FindZeroCrossingMono(wave + 4, -4, 3, true), -1);
   EXPECT_EQ(FindZeroCrossingMono(wave + 5, -1, 2, true), 1);
   EXPECT_EQ(FindZeroCrossingMono(wave + 1, -1, 1, true), 1) << "the quietest frame";
   EXPECT_EQ(FindZeroCrossingMono(wave + 4, 0, 0, true), 0);
 
-  // The left channel alone crosses two frames back, both four frames on.
+  // Only the left channel crosses zero two frames before the position; both do so four frames after it.
   std::int16_t stereo[2 * 10] = {};
   const int left[] = {-9, 9, 9, 9, 9, 9, 9, 9, -9, -9}, right[] = {9, 9, 9, 9, 9, 9, 9, 9, -9, -9};
   for (int i = 0; i < 10; ++i) {

@@ -25,7 +25,7 @@ Buffer Wave(double step) {
   return wave;
 }
 
-/// A stereo filter does with each channel what the mono filter does.
+/// Expects the stereo filter to treat each channel like the mono filter does.
 template <class Mono, class Stereo>
 void ExpectSameChannels(Mono mono, Stereo stereo) {
   Buffer left = Wave(0.1), right = Wave(0.23), both(2 * Frames);
@@ -65,7 +65,7 @@ TEST(Filters, BiquadsFollowTheirCoefficients) {
         TBiquadState s;
         BiquadStereo(coefs, s, v, v, Frames);
       });
-  // Only floats leave no trace of old sounds.
+  // Only the filters for floats remove denormals from the state.
   state = {.x1 = {1e-9}, .y1 = {1e-9}};
   BiquadStereoDouble(coefs, state, nullptr, nullptr, 0);
   EXPECT_EQ(state.x1[0], 1e-9);
@@ -102,19 +102,19 @@ TEST(Filters, StateVariableFiltersSplitTheSound) {
       });
 }
 
-TEST(Filters, LaddersPassTheLowEnd) {
+TEST(Filters, LaddersPassLowFrequencies) {
   const Buffer ones(4, 1);
   Buffer values(4);
   TLadderState state;
   LadderMono({.Gain = 0.5f, .Feedback = 0, .Pole = 1}, state, ones.data(), values.data(), 4);
   EXPECT_THAT(values, ElementsAre(0.5f, 1, 1, 1));
 
-  // Four stages that move by half: 1/16 of a step at first.
+  // Each of the four stages moves by half of the distance, so the first output is 1/16 of the step.
   state = {};
   LadderMono({.Gain = 1, .Feedback = 0, .Pole = 0.5}, state, ones.data(), values.data(), 1);
   EXPECT_FLOAT_EQ(values[0], 1 / 16.0f);
 
-  // Saturation halves small sounds, and large ones come to an end.
+  // Each stage halves small inputs, and limits large ones.
   const auto saturated = [](float input) {
     TLadderState s;
     float value;
@@ -138,7 +138,7 @@ TEST(Filters, LaddersPassTheLowEnd) {
 }
 
 TEST(Filters, ResonatorsFollowRamps) {
-  // The stiffness grows from 0 by 0.5 a frame: nothing moves at first.
+  // The stiffness grows from 0 by 0.5 per frame, so the first output is 0.
   TTwoPoleFilter filter{0, 1, 0, 0, 0, 0};
   Buffer values(3, 1);
   TwoPoleLowpassMono(filter, values.data(), values.data(), 3, 0.5f, 0);
@@ -154,7 +154,7 @@ TEST(Filters, ResonatorsFollowRamps) {
   ExpectSameChannels(run(TwoPoleHighpassMono), run(TwoPoleHighpassStereo));
 }
 
-TEST(ScaleMapping, PlacesValuesOnTheirSide) {
+TEST(ScaleMapping, MapsValuesToPositions) {
   const auto places = [](const TScaleMapping& mapping) {
     Buffer values = {0, 1, 2, 10};
     MapToScale(mapping, values.data(), 4, 10, 200);

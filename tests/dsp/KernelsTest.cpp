@@ -28,7 +28,7 @@ const float NotANumber = std::nanf("");
 
 }  // namespace
 
-TEST(Kernels, GainsWeighEveryFrameOfAnyLength) {
+TEST(Kernels, GainsApplyToEveryFrame) {
   struct Case {
     std::string Name;
     int SourceChannels, DestChannels;
@@ -95,7 +95,7 @@ TEST(Kernels, GainsWeighEveryFrameOfAnyLength) {
   }
 }
 
-TEST(Kernels, MatrixFollowsItsStepsCrossGainsAndBits) {
+TEST(Kernels, MatrixAppliesStepsAndCrossGains) {
   const Buffer source = {1, 10, 2, 20};
   Buffer dest(4);
   EXPECT_TRUE(CopyStereoMatrix(source.data(), dest.data(), 2, {1, 1, 0.5f, 0, 1, 0, 0, 2}));
@@ -108,7 +108,7 @@ TEST(Kernels, MatrixFollowsItsStepsCrossGainsAndBits) {
   EXPECT_TRUE(CopyStereoMatrix(source.data(), dest.data(), 2, {1, 1, 0, 0, 0, 0, 0, -0.0f}));
 }
 
-TEST(Kernels, PanLawsMeetAtTheCentre) {
+TEST(Kernels, PanLawsAgreeAtTheCentre) {
   struct Case {
     int Law;
     float Pan, Volume, Left, Right;
@@ -228,11 +228,11 @@ TEST(Kernels, LimitsAndMeasuresLevels) {
   EXPECT_EQ(tiny, (Buffer{0, 0, 1e-7f, 0, 0}));
 
   Buffer buffer(1 + 2 * 300);
-  float* const frames = buffer.data() + 1;  // on no boundary of vectors
+  float* const frames = buffer.data() + 1;  // not aligned to vectors
   std::fill_n(frames, 2 * 37, 0.25f);
   frames[70] = -3;
   frames[73] = 2;
-  for (const int block : {37, 300}) {  // two ways
+  for (const int block : {37, 300}) {  // short and long blocks are read differently
     frames[5] = NotANumber;
     frames[6] = -infinity;
     const auto [left, right] = PeakFiniteStereo(frames, block);
@@ -253,7 +253,7 @@ TEST(Kernels, LimitsAndMeasuresLevels) {
   EXPECT_TRUE(IsSilent(nullptr, 0, 0));
 }
 
-TEST(Kernels, DrawsItsCurves) {
+TEST(Kernels, ComputesTheCurvesForDrawing) {
   const Buffer x = {0.25f, 1, 1.5f};
   Buffer y(3);
   BufferTriangleWave(x.data(), y.data(), 3, 0.5f, 2);

@@ -22,7 +22,7 @@ double After(int ticks, int curve, double time, double shape) {
 
 }  // namespace
 
-TEST(Smoothing, ClosesTheDistanceInItsTime) {
+TEST(Smoothing, ReachesItsInputInTime) {
   EXPECT_DOUBLE_EQ(SmoothingCoef(1), 0.01);
   EXPECT_NEAR(After(100, SmoothingOnePole, 100, 0), 0.99, 1e-12);
   EXPECT_NEAR(After(1, SmoothingOnePole, 0.5, 0), 0.99, 1e-12);

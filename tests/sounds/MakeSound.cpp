@@ -1,4 +1,5 @@
-// Writes a sound file in the form that its extension names: a tone on the left, half as loud on the right.
+// Writes a sound file in the format of its extension: a tone on the left, and the same tone at half the level on the
+// right.
 //   make-sound FILE CHANNELS FRAMES [TITLE]
 #include <algorithm>
 #include <cmath>
@@ -35,7 +36,7 @@ void Write(AVFormatContext* file, AVCodecContext* encoder, AVPacket* packet, con
 
 void MakeSound(const char* name, int channels, int frames, const char* title) {
   AVFormatContext* file = nullptr;
-  Check(avformat_alloc_output_context2(&file, nullptr, nullptr, name), "naming the form");
+  Check(avformat_alloc_output_context2(&file, nullptr, nullptr, name), "choosing the format");
   const AVCodec* codec = avcodec_find_encoder(file->oformat->audio_codec);
   AVCodecContext* encoder = avcodec_alloc_context3(codec);
   av_channel_layout_default(&encoder->ch_layout, channels);
