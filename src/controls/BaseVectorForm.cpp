@@ -35,7 +35,7 @@ void TOVBaseVectorForm::Form(FormReader& f) {
   form->SetBounds(353, 656, 322, 253);
   form->SetColor(Background);
   form->SetBorderIcons(0);
-  form->OnAlignInsertBefore = On<&TOVBaseVectorForm::StandsBefore>(form);
+  form->OnAlignInsertBefore = On<&TOVBaseVectorForm::HasSmallerTag>(form);
   form->OnAlignPosition = On<&TOVBaseVectorForm::PlaceByTag>(form);
   form->NewCaption = &f.Add<TNewCaption>(u"NewCaption", [&](TNewCaption& caption) {
     caption.SetBounds(0, 0, 322, 26);
@@ -88,7 +88,7 @@ void TOVBaseVectorForm::Create(TComponent* owner) {
   MakeFixedSize();
 }
 
-bool TOVBaseVectorForm::StandsBefore(TWinControl*, TControl* first, TControl* second) {
+bool TOVBaseVectorForm::HasSmallerTag(TWinControl*, TControl* first, TControl* second) {
   return first->Tag < second->Tag;
 }
 

@@ -7,8 +7,8 @@ namespace meshlo {
 
 class TNewCaption;
 
-/// The base of small dialogs: a fixed size, and a title bar whose buttons a dialog shows as it needs them. It is built
-/// for 96 pixels per inch; UseDefaultDispMetrics brings it to the scale of the interface.
+/// The base of small dialogs, with a fixed size and a title bar whose buttons each dialog shows as needed. Its layout
+/// is made for 96 pixels per inch; UseDefaultDispMetrics scales it to the interface.
 class TOVBaseVectorForm : public TVectorForm {
   MESHLO_CLASS(TOVBaseVectorForm, TVectorForm)
  public:
@@ -22,13 +22,13 @@ class TOVBaseVectorForm : public TVectorForm {
   void Create(TComponent* owner) override;
 
  protected:
-  /// For buttons with an icon that a dialog adds to its title bar.
+  /// Sets the look of icon buttons that a dialog adds to its title bar.
   static void SetTitleButtonLook(TQuickBtn& button);
 
  private:
-  // Controls that are aligned by alCustom stand in the order of their Tag. From 100 to 130 they stand just above what
-  // is left of the form, the first one at its left, the others at its right.
-  bool StandsBefore(TWinControl* sender, TControl* first, TControl* second);
+  // Controls with alCustom are aligned in the order of their Tag. Those with a Tag of 100 to 130 start one line above
+  // the area that is left: 100 at its left edge, the others at its right edge.
+  bool HasSmallerTag(TWinControl* sender, TControl* first, TControl* second);
   void PlaceByTag(TWinControl* sender, TControl* control, int& newLeft, int& newTop, int& newWidth, int& newHeight,
                   TRect& alignRect, const TAlignInfo& info);
 };

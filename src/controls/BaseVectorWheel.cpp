@@ -64,7 +64,7 @@ void TBaseVectorWheel::UpdateRulerPauses() {
 
 void TBaseVectorWheel::SetRange(int min, int max) {
   Super::SetRange(min, max);
-  // The marks stand at whole values, and so do the pauses at them.
+  // Marks with pauses are placed at whole values, so they depend on the range.
   if ((Has(wwRulerPauses) || Has(wwRulerPauses_Small)) && !IsLoading())
     SetRulerSteps(rulerBigSteps_, rulerSmallSteps_, rulerShape_);
 }

@@ -4,43 +4,44 @@
 
 namespace meshlo {
 
-/// A set.
+/// A set of TVectorWheelOption flags.
 using TVectorWheelOptions = std::uint16_t;
 enum TVectorWheelOption : TVectorWheelOptions {
   vwPointerOnCap = 1u << 0,
-  vwFillRuler = 1u << 1,   // the marks that the value has reached are lit
-  vwReflection = 1u << 2,  // the filled rail shows on a slider's handle
-  vwSnapRuler = 1u << 3,   // a slider's marks stand on whole pixels,
-  vwSnapHandle = 1u << 4,  // and so does its handle
+  vwFillRuler = 1u << 1,   // lights the marks in the filled range
+  vwReflection = 1u << 2,  // the handle of a slider reflects the filled rail
+  vwSnapRuler = 1u << 3,   // aligns the marks of a slider with whole pixels
+  vwSnapHandle = 1u << 4,  // aligns the handle of a slider with whole pixels
   vwFillRail = 1u << 5,
-  vwAutoRailColor = 1u << 6,  // a shade of the colour around the control
+  vwAutoRailColor = 1u << 6,  // derives RailColor from the colour around the control
   vwAutoGearOutColor = 1u << 7,
-  vwRaiseCap = 1u << 8,     // it grows while the knob is held
-  vwAltRulerPan = 1u << 9,  // RulerPan leaves the rail in the middle
+  vwRaiseCap = 1u << 8,     // the cap grows while the knob is held
+  vwAltRulerPan = 1u << 9,  // RulerPan does not move the rail
   vwPointerWithGearColor = 1u << 10,
-  vwShortRail = 1u << 11,  // only the part around the value is filled
+  vwShortRail = 1u << 11,  // fills only the part around the value
 };
 
 /// A mark beside a rail.
 struct TRulerStep {
-  float Position = 0;  // 0 to 1 along the way
-  float Length = 1;    // negative for the big ones
+  float Position = 0;  // 0 to 1 along the rail
+  float Length = 1;    // negative for big marks
 };
 
-/// What drawn knobs and sliders share: the ruler, with pauses at its marks, and the colours of the rail.
+/// The common part of knobs and sliders: the ruler, with pauses at its marks, and the colours of the rail.
 class TBaseVectorWheel : public TCustomWheel {
   MESHLO_CLASS(TBaseVectorWheel, TCustomWheel)
  public:
   enum TRulerShape : int { EvenMarks = 0, GrowingMarks = 1, LongEnds = 2 };
 
-  TVectorWheelOptions VectorOptions = 0;  // shows with the next paint
+  TVectorWheelOptions VectorOptions = 0;  // takes effect at the next paint
 
   void Dispatch(TMessage& message) override;
   void Resize() override;
 
   int RulerBigSteps() const { return rulerBigSteps_; }
   int RulerSmallSteps() const { return rulerSmallSteps_; }
-  /// 0 for none. Small steps divide big ones. The shape is a set of TRulerShape.
+  /// Divides the range into big steps, and each of these into small ones; 0 means none. The shape is a set of
+  /// TRulerShape flags.
   void SetRulerSteps(int big, int small, int shape = EvenMarks);
   const std::vector<TRulerStep>& RulerMarks() const { return rulerMarks_; }
 
@@ -52,13 +53,13 @@ class TBaseVectorWheel : public TCustomWheel {
   TColor RailRingColor() const { return railRingColor_; }
   void SetRailRingColor(TColor value);
 
-  /// A look by chance.
+  /// Selects a random look.
   virtual void RandomizeStyle() = 0;
 
  protected:
   bool HasLook(TVectorWheelOption option) const { return (VectorOptions & option) != 0; }
   virtual void UpdateRulerPauses();
-  /// What painting covers may have changed.
+  /// Called when the area that painting covers may have changed.
   virtual void UpdateExtent() {}
 
  private:
@@ -67,10 +68,11 @@ class TBaseVectorWheel : public TCustomWheel {
   TColor railColor_ = 0, railRingColor_ = clNone;
 };
 
-/// Brighter (or, negative, darker) by as many levels as white would be; the darker the colour the fewer.
+/// Brightens the colour or, if `levels` is negative, darkens it: white by almost all levels, other colours in
+/// proportion to their luma.
 TColor32 ShiftByLuminance(TColor32 color, int levels);
 
-/// For the looks by chance: 0 to count - 1, and 0 to 1.
+/// Return random numbers from 0 to count - 1, and from 0 to 1.
 int RandomBelow(int count);
 float RandomPart();
 

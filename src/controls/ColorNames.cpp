@@ -57,7 +57,7 @@ constexpr NamedColor Names[] = {
 
 using Lab = std::array<double, 3>;
 
-/// CIE L*a*b*, in which distances are as large as they look.
+/// Converts to CIE L*a*b*, in which distances correspond to visible differences.
 Lab ToLab(std::uint32_t pixel) {
   const auto light = [pixel](int shift) {
     const double v = (pixel >> shift & 0xFF) / 255.0;

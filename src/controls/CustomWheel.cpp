@@ -101,7 +101,7 @@ bool TCustomWheel::ValueIsAtPause() const { return std::ranges::find(pauses_, Va
 
 void TCustomWheel::ChangeValue(int value, bool notify) {
   value = ClampToRange(value);
-  const bool changed = value != Value(), jump = std::exchange(jumps_, false);
+  const bool changed = value != Value(), jump = std::exchange(skipSmoothing_, false);
   StoreValue(value);
   const TControlWatch self(this);
   UpdateDisplayPos(jump);
@@ -109,7 +109,7 @@ void TCustomWheel::ChangeValue(int value, bool notify) {
 }
 
 void TCustomWheel::SetValueEx(std::int64_t value, bool notify, bool smooth) {
-  jumps_ = !smooth;
+  skipSmoothing_ = !smooth;
   ChangeValue(Has(wwEndless) ? WrapToRange(value) : static_cast<int>(std::clamp<std::int64_t>(value, -MaxInt, MaxInt)),
               notify);
 }
@@ -137,7 +137,7 @@ void TCustomWheel::JumpToPause(int direction) {
   SetValueEx(target, true, true);
 }
 
-// --- What is shown
+// --- The displayed state
 
 void TCustomWheel::StoreDisplayPos(double value) {
   displayPos_ = value;
@@ -165,13 +165,13 @@ void TCustomWheel::StopSmoothing() {
 }
 
 void TCustomWheel::SmoothingStep() {
-  constexpr double nearly = 0.0005;
+  constexpr double tolerance = 0.0005;
   double pos = displayPos_;
   for (int frames = std::max(1, GetElapsedAnimationFrames()); frames > 0; --frames) {
-    double way = TargetPos() - pos;
-    if (Has(wwEndless)) way -= std::nearbyint(way);  // round the nearer side
-    if (std::abs(way) < nearly) return StopSmoothing();
-    pos += AnimationSmoothing * way;
+    double distance = TargetPos() - pos;
+    if (Has(wwEndless)) distance -= std::nearbyint(distance);  // the shorter way round
+    if (std::abs(distance) < tolerance) return StopSmoothing();
+    pos += AnimationSmoothing * distance;
     pos = Has(wwEndless) ? pos - std::floor(pos) : std::clamp(pos, 0.0, 1.0);
   }
   SetDisplayPos(pos);

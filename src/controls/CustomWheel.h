@@ -8,47 +8,47 @@
 
 namespace meshlo {
 
-/// A set.
+/// A set of TWheelOption flags.
 using TWheelOptions = std::uint32_t;
 enum TWheelOption : TWheelOptions {
-  wwAutoSize = 1u << 0,           // a slider's length follows its ruler
+  wwAutoSize = 1u << 0,           // fits the length of a slider to its ruler
   wwCentered = 1u << 1,           // the filled part begins in the middle
-  wwRight = 1u << 2,              // or at the end
-  wwEndless = 1u << 3,            // behind one end comes the other
-  wwPause = 1u << 4,              // drags rest at the default value,
-  wwRulerPauses = 1u << 5,        // at the big marks of the ruler,
-  wwRulerPauses_Small = 1u << 6,  // or at all of them
+  wwRight = 1u << 2,              // the filled part begins at the end
+  wwEndless = 1u << 3,            // the value wraps around at the ends
+  wwPause = 1u << 4,              // drags pause at the default value
+  wwRulerPauses = 1u << 5,        // drags pause at the big marks of the ruler
+  wwRulerPauses_Small = 1u << 6,  // drags pause at all marks of the ruler
   wwShowDisabled = 1u << 7,
-  wwNoMouseRelocation = 1u << 8,  // after a drag the pointer does not go to a slider's handle
-  wwSmoothing = 1u << 9,          // what is shown glides to the value
+  wwNoMouseRelocation = 1u << 8,  // the pointer does not move to a slider's handle after a drag
+  wwSmoothing = 1u << 9,          // the displayed position glides to the value
   wwTweakSmoothing = 1u << 10,    // also during drags
   wwBorder = 1u << 11,            // no effect
   wwNoPress = 1u << 12,           // a digit wheel looks the same while it is held
-  wwIncMode = 1u << 13,           // a press in the upper or lower third counts on as long as it is held
-  wwSliderIncMode = 1u << 14,     // a press beside a slider's handle moves it towards the pointer
-  wwNeedRelease = 1u << 15,       // OnRelease comes though the value is the same
-  wwDelayedChange = 1u << 16,     // OnRelease comes when a drag rests, too
+  wwIncMode = 1u << 13,           // holding the mouse in the upper or lower third repeats steps
+  wwSliderIncMode = 1u << 14,     // a press beside a slider's handle moves the handle towards the pointer
+  wwNeedRelease = 1u << 15,       // calls OnRelease even if the value is unchanged
+  wwDelayedChange = 1u << 16,     // also calls OnRelease when the mouse rests during a drag
   wwNoVisSmoothing = 1u << 17,    // no effect
-  wwInvalidateHandle = 1u << 18,  // a new value shows in a slider's handle only
+  wwInvalidateHandle = 1u << 18,  // a new value only repaints the area of a slider's handle
   wwKnobBeforeMask = 1u << 19,    // no effect
-  wwFixedMoveSpeed = 1u << 20,    // touch and pen are no faster than the mouse
-  wwFlipOrientation = 1u << 21,   // the mouse works across
-  wwNoRightClick = 1u << 22,      // does not turn a knob to the pointer
+  wwFixedMoveSpeed = 1u << 20,    // touch and pen are not faster than the mouse
+  wwFlipOrientation = 1u << 21,   // drags use the other axis of the mouse
+  wwNoRightClick = 1u << 22,      // a right click does not turn a knob to the pointer
   wwBigLine = 1u << 23,           // no effect
   wwShadow = 1u << 24,            // no effect
-  wwUpdateOnSmooth = 1u << 25,    // OnChange also tells each step of the gliding
-  wwReversedLink = 1u << 26,      // the linked wheel follows the same direction of the mouse
+  wwUpdateOnSmooth = 1u << 25,    // also calls OnChange for each step of smoothing
+  wwReversedLink = 1u << 26,      // the linked wheel uses the same axis of the mouse, not the other one
 };
 
-/// The base of all that is turned, pushed or counted: knobs, sliders and digit wheels. A drag has no end at the edge of
-/// the screen, a modifier makes it finer, and it can rest at marked values, the pauses. It paints nothing.
+/// The base of knobs, sliders and digit wheels, without any painting. A drag continues beyond the edge of the screen,
+/// is finer while a modifier key is held, and can rest at marked values, the pauses.
 class TCustomWheel : public TCustomSelector {
   MESHLO_CLASS(TCustomWheel, TCustomSelector)
  public:
   TNotifyEvent OnPressedChange;
-  int MoveSpeed = 32;            // sixteenths of a step for each pixel of a fine drag
-  int SlowMotionDiv = 4;         // how much slower that is than a plain one, 1 to 256
-  int ShiftSpeedMultiplier = 2;  // of the mouse wheel
+  int MoveSpeed = 32;            // sixteenths of a step for each pixel of a normal drag
+  int SlowMotionDiv = 4;         // how many times slower a fine drag is, 1 to 256
+  int ShiftSpeedMultiplier = 2;  // for the mouse wheel while Shift is held
   TFXWhen FXWhen = FX_OnPress;
   TFXBlink FXBlink = FX_NoBlink;
 
@@ -64,13 +64,13 @@ class TCustomWheel : public TCustomSelector {
   void SetOptions(TWheelOptions value);
   TTrackBarOrientation Orientation() const { return orientation_; }
   virtual void SetOrientation(TTrackBarOrientation value) { orientation_ = value; }
-  /// The button whose opposite makes a drag fine.
+  /// The button for drags. Holding the opposite one, too, makes a drag fine.
   TMouseButton MouseButton() const { return mouseButton_; }
   void SetMouseButton(TMouseButton value);
-  /// Turned by the same drag, in its other direction.
+  /// Another wheel that the same drag turns, with the other axis of the mouse.
   TCustomWheel* LinkedWheel() const { return linkedWheel_; }
   void SetLinkedWheel(TCustomWheel* value);
-  /// How much farther than the control the mouse reaches it, to each side.
+  /// The distance by which the area for the mouse extends beyond the control, at the sides (X) and above and below (Y).
   TPoint HotSides() const { return hotSides_; }
   void SetHotSides(int x, int y);
 
@@ -78,31 +78,31 @@ class TCustomWheel : public TCustomSelector {
   void SetRange(int min, int max) override;
   void SetDefaultValue(int value) override;
   void ChangeValue(int value, bool notify) override;
-  /// Counts on behind the ends with wwEndless. Without `smooth` it shows at once.
+  /// With wwEndless, a value beyond one end continues from the other. Without `smooth`, it is displayed immediately.
   void SetValueEx(std::int64_t value, bool notify, bool smooth);
-  /// As keys do: the count is in eighths of what a notch of the mouse wheel does. Stops at a pause.
+  /// Changes the value by `count` eighths of a notch of the mouse wheel. Stops at a pause.
   virtual void StepBy(int count);
-  /// Regardless of pauses.
+  /// Changes the value without stopping at pauses.
   void NudgeBy(int delta) { SetValueEx(std::int64_t{Value()} + delta, true, true); }
   void JumpToPause(int direction);
-  /// Ascending.
+  /// Returns the pauses in ascending order.
   const std::vector<int>& Pauses() const { return pauses_; }
   virtual void SetPauses(std::vector<int> values);
   bool ValueIsAtPause() const;
 
-  // What painting shows
+  // The displayed state
   double DisplayPos() const { return displayPos_; }
-  /// Where that goes: the value's place, 0 to 1.
+  /// Returns the position of the value, 0 to 1, to which DisplayPos glides.
   double TargetPos() const { return PosOf(Value()); }
   double PosOf(int value) const { return (double(value) - Min()) * posScale_; }
   bool Pressed() const { return pressed_; }
-  /// Held and turned, not counted on by its arrows.
+  /// Returns whether the user is dragging the wheel, not just holding a button that repeats steps.
   bool Dragged() const { return pressed_ && drag_ != TDrag::Steps && drag_ != TDrag::ButtonSteps; }
-  /// 0 to 1, while the wheel lights up.
+  /// Returns how far the wheel is lit up, 0 to 1.
   float FXLevel() const { return fxLevel_; }
   void SetFXActive(bool value);
 
-  /// For handlers of OnMouseDown: the press is theirs.
+  /// Called by handlers of OnMouseDown that process the press themselves. The wheel then ignores it.
   void CancelPress() { pressCancelled_ = true; }
 
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
@@ -122,30 +122,30 @@ class TCustomWheel : public TCustomSelector {
 
   TDrag Drag() const { return drag_; }
   bool Has(TWheelOptions option) const { return (options_ & option) != 0; }
-  /// The mouse works along the x axis.
-  bool DragsAcross() const { return (orientation_ == trHorizontal) != Has(wwFlipOrientation); }
+  /// Returns whether horizontal movements of the mouse turn the wheel.
+  bool DragsHorizontally() const { return (orientation_ == trHorizontal) != Has(wwFlipOrientation); }
   int RangeMax() const { return Has(wwEndless) ? Max() + 1 : Max(); }
-  /// This drag, or with the modifiers held, passes over the pauses.
+  /// Returns whether the current drag ignores the pauses.
   bool PausesOff() const { return pausesOff_; }
-  /// After the value was set in the midst of a drag: that goes on from there.
+  /// Continues a drag from the current value. Call this after you set the value during a drag.
   void RestartDrag();
-  /// The value where a held step stops.
+  /// Sets the value at which repeated steps stop.
   void SetStepTarget(int value) { valueAtPress_ = value; }
 
   void UpdateHotRect() override;
   virtual void SetDisplayPos(double value);
-  /// Without painting it.
+  /// Changes the displayed position without repainting.
   void StoreDisplayPos(double value);
   virtual void SetPressed(bool value);
   void InvalidateValue() { Invalidate(); }
   virtual TPauseMarks GetPauseMarkMode() const { return TPauseMarks::None; }
-  /// The value that a click there selects, if any.
+  /// Returns the value that a click at this point selects, if any.
   virtual std::optional<TPointValue> ValueAtPoint(int, int) { return std::nullopt; }
-  /// Milliseconds between the steps of a held button.
+  /// Returns the time between repeated steps, in milliseconds.
   virtual int GetRepeatDelay(bool first);
-  /// Makes one, and answers when the next one follows.
+  /// Makes one of the repeated steps. Returns the time until the next one.
   virtual int StepTick(int interval);
-  /// The step that a press there repeats, 0 for none.
+  /// Returns the step that is repeated while the mouse is held at this coordinate, or 0.
   virtual int GetIncModeStep(int coordinate);
 
  private:
@@ -161,14 +161,15 @@ class TCustomWheel : public TCustomSelector {
   void FXStep();
   static void AnimateFX(void* self) { static_cast<TCustomWheel*>(self)->FXStep(); }
 
-  /// The control is taken hold of: by the mouse, a finger or a gesture. The linked wheel goes with it.
+  /// Called when the mouse, a finger or a gesture starts to move the wheel. The linked wheel moves, too.
   void BeginHold();
-  /// OnRelease follows a change, or always with `tell`.
-  void EndHold(bool tell);
+  /// Calls OnRelease if the value has changed, and with `alwaysNotify` in any case.
+  void EndHold(bool alwaysNotify);
   void BeginMove();
-  void MoveBy(TShiftState shift, double way);
-  /// In design pixels. `strayed` is how far the pointer has left the direction in which it works.
-  void DragBy(TShiftState shift, double up, double right, double strayed);
+  void MoveBy(TShiftState shift, double distance);
+  /// Distances are in pixels at a scale of 100 %. `sidewaysDistance` is how far the pointer has moved at right angles
+  /// to the drag, which makes the drag finer.
+  void DragBy(TShiftState shift, double up, double right, double sidewaysDistance);
 
   bool SelectPoint(TMouseButton button, TShiftState shift, int x, int y, bool& dragFollows);
   void BeginDrag(TShiftState shift);
@@ -193,16 +194,16 @@ class TCustomWheel : public TCustomSelector {
   TDrag drag_ = TDrag::None;
   bool pressed_ = false, hover_ = false;
   bool pressCancelled_ = false;
-  bool rightPressUsed_ = false;  // no menu follows
-  bool jumps_ = false;           // the value that is being set shows at once
+  bool rightPressUsed_ = false;  // no context menu opens after this press
+  bool skipSmoothing_ = false;   // the next change of the value is displayed immediately
   int valueAtPress_ = NoDefaultValue;
-  int stepDir_ = 0;        // what a held button repeats
-  TCursor ownCursor_ = 0;  // without the arrows of the stepping zones
-  double dragPos_ = 0;     // StepLength() for each step, PauseLength() more for each pause
+  int stepDir_ = 0;        // the step that a held button repeats
+  TCursor ownCursor_ = 0;  // the cursor outside the areas that repeat steps
+  double dragPos_ = 0;     // StepLength() per step, plus PauseLength() per pause
   bool atPause_ = false, pausesOff_ = false;
   bool penDrag_ = false;
-  double strayed_ = 0;    // of a pen's drag
-  double gestureAt_ = 0;  // the distance or angle of its last event
+  double sidewaysDistance_ = 0;  // for drags with a pen
+  double gestureAt_ = 0;         // distance, angle or position at the last gesture event
   TPointD touchAt_;
 
   float fxLevel_ = 0;

@@ -18,7 +18,7 @@ void TCustomWheel::Dispatch(TMessage& message) {
     case WM_CANCELMODE:
     case WM_CAPTURECHANGED:
       Super::Dispatch(message);
-      if (self && !MouseCapture()) EndMouseDrag(0);  // its release will not come
+      if (self && !MouseCapture()) EndMouseDrag(0);  // there will be no WM_LBUTTONUP
       return;
     case WM_CONTEXTMENU:
       if (drag_ == TDrag::None && !rightPressUsed_) return Super::Dispatch(message);
@@ -41,7 +41,7 @@ void TCustomWheel::Dispatch(TMessage& message) {
   }
 }
 
-// --- Dragging, whatever does it
+// --- Dragging by mouse, touch and gestures
 
 void TCustomWheel::BeginHold() {
   BeginMove();
@@ -49,13 +49,13 @@ void TCustomWheel::BeginHold() {
   SetPressed(true);
 }
 
-void TCustomWheel::EndHold(bool tell) {
+void TCustomWheel::EndHold(bool alwaysNotify) {
   const TControlWatch self(this);
   const AtExit released([&] {
     if (self) SetPressed(false);
   });
   if (linkedWheel_ && linkedWheel_->Value() != linkedWheel_->valueAtPress_) linkedWheel_->OnRelease(linkedWheel_);
-  if (self && (tell || Has(wwNeedRelease) || Value() != valueAtPress_)) OnRelease(this);
+  if (self && (alwaysNotify || Has(wwNeedRelease) || Value() != valueAtPress_)) OnRelease(this);
 }
 
 void TCustomWheel::BeginMove() {
@@ -81,13 +81,13 @@ double TCustomWheel::DragLength() const {
   return (double(RangeMax()) - Min()) * StepLength() + double(rests) * PauseLength();
 }
 
-void TCustomWheel::MoveBy(TShiftState shift, double way) {
-  if (way == 0) return;
-  dragPos_ += way * MoveSpeed * (shift & fineMask_ ? 1 : SlowMotionDiv);
-  // A pause that the drag begins at lets go at once, in both directions.
-  if (std::exchange(atPause_, false) && way < 0) dragPos_ -= PauseLength();
+void TCustomWheel::MoveBy(TShiftState shift, double distance) {
+  if (distance == 0) return;
+  dragPos_ += distance * MoveSpeed * (shift & fineMask_ ? 1 : SlowMotionDiv);
+  // If the drag begins at a pause, it leaves the pause immediately, in both directions.
+  if (std::exchange(atPause_, false) && distance < 0) dragPos_ -= PauseLength();
   const double length = DragLength();
-  // Behind the end the drag stands still, so that turning back works at once.
+  // At the end of the range the position stops, so that turning back has an immediate effect.
   dragPos_ = !Has(wwEndless) ? std::clamp(dragPos_, 0.0, std::max(0.0, length))
              : length > 0    ? dragPos_ - std::floor(dragPos_ / length) * length
                              : 0;
@@ -114,14 +114,14 @@ void TCustomWheel::DelayedRelease(TObject*) {
   OnRelease(this);
 }
 
-void TCustomWheel::DragBy(TShiftState shift, double up, double right, double strayed) {
-  double way = up, across = right;
-  if (DragsAcross()) std::swap(way, across);
+void TCustomWheel::DragBy(TShiftState shift, double up, double right, double sidewaysDistance) {
+  double distance = up, across = right;
+  if (DragsHorizontally()) std::swap(distance, across);
   constexpr double free = 12;
-  if (!linkedWheel_ && strayed > free) way *= std::exp2(-0.01 * (strayed - free));
+  if (!linkedWheel_ && sidewaysDistance > free) distance *= std::exp2(-0.01 * (sidewaysDistance - free));
   const TControlWatch self(this);
-  MoveBy(shift, way);
-  if (self && linkedWheel_) linkedWheel_->MoveBy(shift, Has(wwReversedLink) ? way : across);
+  MoveBy(shift, distance);
+  if (self && linkedWheel_) linkedWheel_->MoveBy(shift, Has(wwReversedLink) ? distance : across);
 }
 
 // --- The mouse
@@ -143,7 +143,7 @@ void TCustomWheel::MouseDown(TMouseButton button, TShiftState shift, int x, int 
     return;
   }
 
-  stepDir_ = GetIncModeStep(DragsAcross() ? x : y);
+  stepDir_ = GetIncModeStep(DragsHorizontally() ? x : y);
   pausesOff_ = (shift & (ssShift | ssCtrl)) != 0;
   bool dragFollows = false;
   if (SelectPoint(button, shift, x, y, dragFollows)) {
@@ -190,7 +190,7 @@ void TCustomWheel::BeginDrag(TShiftState shift) {
   }
   drag_ = TDrag::Mouse;
   penDrag_ = (shift & (ssExtra1 | ssExtra2)) != 0;
-  strayed_ = 0;
+  sidewaysDistance_ = 0;
   ControlStyle |= csDoubleClicks;
   if (pausesOff_ && GetPauseMarkMode() != TPauseMarks::None) InvalidateValue();
   BeginHold();
@@ -202,7 +202,7 @@ void TCustomWheel::MouseMove(TShiftState shift, int x, int y) {
   if (drag_ == TDrag::Mouse) {
     DragWithMouse(shift);
   } else if (drag_ == TDrag::None || drag_ == TDrag::Steps) {
-    stepDir_ = GetIncModeStep(DragsAcross() ? x : y);
+    stepDir_ = GetIncModeStep(DragsHorizontally() ? x : y);
     UpdateStepCursor();
   }
   if (self) Super::MouseMove(shift, x, y);
@@ -211,14 +211,14 @@ void TCustomWheel::MouseMove(TShiftState shift, int x, int y) {
 void TCustomWheel::DragWithMouse(TShiftState shift) {
   const TPoint delta = GetCursorDragDelta();
   const double scale = 1 / DispMetrics().TextScale, up = delta.Y * scale, right = -delta.X * scale;
-  if (penDrag_) strayed_ += (DragsAcross() ? up : right) / (Has(wwFixedMoveSpeed) ? 1 : 3);
-  DragBy(shift, up, right, std::abs(strayed_));
+  if (penDrag_) sidewaysDistance_ += (DragsHorizontally() ? up : right) / (Has(wwFixedMoveSpeed) ? 1 : 3);
+  DragBy(shift, up, right, std::abs(sidewaysDistance_));
 }
 
 void TCustomWheel::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   if (IsIgnoredExtraMouseEvent(this, shift)) return;
   const TControlWatch self(this);
-  // Another button may come and go meanwhile: it makes the drag finer.
+  // Another button may be released first: it only makes the drag finer.
   if (button == pressButton_) EndMouseDrag(shift);
   if (self) Super::MouseUp(button, shift, x, y);
 }
@@ -262,23 +262,23 @@ bool TCustomWheel::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mouseP
   return true;
 }
 
-// --- Steps that a held button repeats
+// --- Steps repeated by a held button
 
 int TCustomWheel::GetRepeatDelay(bool first) { return !IsSmallRange() ? 30 : first ? 240 : 60; }
 
 int TCustomWheel::GetIncModeStep(int coordinate) {
   valueAtPress_ = drag_ == TDrag::None ? NoDefaultValue : valueAtPress_;
-  if (!Has(wwIncMode) || DragsAcross()) return 0;
+  if (!Has(wwIncMode) || DragsHorizontally()) return 0;
   const TDispMetrics& metrics = DispMetrics();
   const TRect& hot = HotRect();
   const int zone = std::max(hot.Height() / 3, metrics.ScaleFloor(4)),
             edge = std::max(hot.Height() / 8, metrics.ScaleFloor(4));
-  const int least = drag_ == TDrag::None ? 0 : 1;
-  // Faster the nearer the pointer is to the edge, and beyond.
+  const int minStep = drag_ == TDrag::None ? 0 : 1;
+  // Steps get faster as the pointer approaches the edge, and beyond it.
   if (coordinate < hot.Top + zone)
-    return std::max(least, RoundToInt(metrics.ScaleByRatio(float(hot.Top + edge - coordinate))));
+    return std::max(minStep, RoundToInt(metrics.ScaleByRatio(float(hot.Top + edge - coordinate))));
   if (coordinate > hot.Bottom - 1 - zone)
-    return std::min(-least, RoundToInt(metrics.ScaleByRatio(float(hot.Bottom - 1 - edge - coordinate))));
+    return std::min(-minStep, RoundToInt(metrics.ScaleByRatio(float(hot.Bottom - 1 - edge - coordinate))));
   return 0;
 }
 
@@ -289,7 +289,7 @@ void TCustomWheel::BeginSteps(TShiftState shift) {
   valueAtPress_ = NoDefaultValue;
   if (linkedWheel_) linkedWheel_->valueAtPress_ = linkedWheel_->Value();
   if (GetPauseMarkMode() != TPauseMarks::None) InvalidateValue();
-  ControlStyle &= ~csDoubleClicks;  // quick presses count one by one
+  ControlStyle &= ~csDoubleClicks;  // each of several quick presses makes a step
   if (drag_ == TDrag::Steps) {
     UpdateStepCursor();
   } else {
@@ -337,7 +337,7 @@ void TCustomWheel::UpdateStepCursor() {
   ownCursor_ = own;
 }
 
-// --- Fingers
+// --- Touch and gestures
 
 void TCustomWheel::DoTouch() {
   const TControlWatch self(this);
@@ -365,7 +365,7 @@ void TCustomWheel::DoTouch() {
     const TPointD before = std::exchange(touchAt_, at);
     float x = 0, y = 0;
     TouchPointDelta(point, x, y);
-    DragBy(ssExtra1, (before.Y - at.Y) * scale, (at.X - before.X) * scale, std::abs(DragsAcross() ? y : x));
+    DragBy(ssExtra1, (before.Y - at.Y) * scale, (at.X - before.X) * scale, std::abs(DragsHorizontally() ? y : x));
   }
 }
 
@@ -391,10 +391,10 @@ void TCustomWheel::DoGesture(const TGestureEventInfo& info, bool& handled) {
       handled = false;
       return;
   }
-  const double way = at - std::exchange(gestureAt_, at);
+  const double distance = at - std::exchange(gestureAt_, at);
   if (info.Flags & gfBegin) return BeginHold();
   const TControlWatch self(this);
-  MoveBy(0, way * speed);
+  MoveBy(0, distance * speed);
   if (self && (info.Flags & gfEnd)) EndHold(false);
 }
 

@@ -16,18 +16,18 @@ MESHLO_DEFINE_CLASS(TDragThumbForm)
 
 namespace {
 
-/// One frame further. 1 % of the way is left after `time` milliseconds.
+/// Moves the value one animation frame closer to the target. After `time` milliseconds, 1 % of the distance is left.
 float Towards(float target, float value, float time) { return target + (value - target) * AnimationDecay(time); }
 
 }  // namespace
 
-void TDragThumbForm::ShowDIB(TDIB& picture, TPoint at, bool asItIs) {
+void TDragThumbForm::ShowDIB(TDIB& picture, TPoint at, bool keepSize) {
   image_ = TDIB::CreateCopy(picture);
   image_->SetBitDepth(32);
-  image_->ResizeCanvas({1, 1, 1, 1}, 0, 0);  // for soft edges when it is turned
+  image_->ResizeCanvas({1, 1, 1, 1}, 0, 0);  // for soft edges when the picture is rotated
   width_ = image_->GetWidth();
   height_ = image_->GetHeight();
-  if (!asItIs) {
+  if (!keepSize) {
     const TDispMetrics& metrics = *DefaultDispMetrics;
     targetScale_ =
         static_cast<float>(std::min({1.0, metrics.ScaleFloat(280) / width_, metrics.ScaleFloat(140) / height_}));
@@ -36,7 +36,7 @@ void TDragThumbForm::ShowDIB(TDIB& picture, TPoint at, bool asItIs) {
     SetVisible_Anim(true);
   }
   center_ = target_ = {at.X + width_ / 2, at.Y + height_ / 2};
-  constexpr double lag = 352;  // milliseconds behind the pointer
+  constexpr double lag = 352;  // milliseconds by which the thumbnail follows the pointer
   SmoothingInit(glide_, SmoothingThreePoles, lag / GetAnimationInterval(), 0);
   SmoothingReset(glideX_, center_.X);
   SmoothingReset(glideY_, center_.Y);
@@ -61,7 +61,8 @@ void TDragThumbForm::RenderFrame() {
 
 void TDragThumbForm::Follow() {
   if (Visible_Anim()) {
-    // Below the pointer, which is a quarter of the way along it. At its own size the picture lies on whole pixels.
+    // The picture is below the pointer, a quarter of its width to the right. At full size it is aligned with whole
+    // pixels.
     const TPoint pointer = GetCursorPos();
     target_ = {pointer.X + scale_ * width_ / 4 - std::fmod(0.75 * width_, 1),
                pointer.Y + DefaultDispMetrics->ScaleFloor(40) + scale_ * height_ / 2};
@@ -72,15 +73,15 @@ void TDragThumbForm::Follow() {
   for (int i = GetElapsedAnimationFrames(); i > 0; --i) {
     center_ = {SmoothingTick(glide_, glideX_, target_.X), SmoothingTick(glide_, glideY_, target_.Y)};
   }
-  // It leans back while it is pulled along.
-  constexpr double most = 0.4 * std::numbers::pi;
-  const double lean = std::clamp((center_.X - target_.X) * std::numbers::pi / 1024, -most, most);
+  // Tilt the picture backwards while it is pulled along.
+  constexpr double maxAngle = 0.4 * std::numbers::pi;
+  const double lean = std::clamp((center_.X - target_.X) * std::numbers::pi / 1024, -maxAngle, maxAngle);
   angle_ = Towards(FancyAnimationsLevel > 1 ? static_cast<float>(lean) : 0, angle_, 288);
 }
 
 void TDragThumbForm::Place() {
   const double x = scale_ * width_ / 2, y = scale_ * height_ / 2;
-  constexpr float straight = 0.004f;  // less than a pixel at the ends, but steps in straight lines
+  constexpr float straight = 0.004f;  // would move the ends by less than a pixel, but make steps in straight lines
   float s, c;
   SinCosSingle(std::abs(angle_) < straight ? 0 : angle_, s, c);
   const auto turned = [&](double dx, double dy) {

@@ -5,16 +5,16 @@
 
 namespace meshlo {
 
-/// A picture of what the user drags. It trails the pointer until the drag ends, and then frees itself.
+/// A thumbnail of what the user drags. It follows the pointer until the drag ends, and then deletes itself.
 class TDragThumbForm : public TThreadedLayeredControlEx {
   MESHLO_CLASS(TDragThumbForm, TThreadedLayeredControlEx)
  public:
-  bool NoDrop = false;  // a drop would do nothing here: the picture dims
+  bool NoDrop = false;  // a drop would have no effect here, so the thumbnail is dimmed
 
-  /// Takes a copy of the picture; its top left corner begins at a point of the screen. `asItIs` shows it at once and in
-  /// its own size, else it comes softly and shrinks to that of a thumbnail.
-  void ShowDIB(TDIB& picture, TPoint at, bool asItIs);
-  /// The drag has ended: the picture flies off after a drop, and falls without one.
+  /// Shows a copy of the picture, with its top left corner at this point of the screen. With `keepSize` it appears
+  /// immediately and stays as large as it is. Otherwise it fades in and shrinks to the size of a thumbnail.
+  void ShowDIB(TDIB& picture, TPoint at, bool keepSize);
+  /// Fades the thumbnail out at the end of the drag. It moves up after a drop, and down without one.
   void HideThumb(bool dropped);
 
  protected:
@@ -25,7 +25,7 @@ class TDragThumbForm : public TThreadedLayeredControlEx {
   void Follow();
   void Place();
 
-  Owned<TDIB> image_;  // at `detail_` of its size, for finer would be lost
+  Owned<TDIB> image_;  // scaled by `detail_`, because finer detail would not be visible
   float detail_ = 1;
   double width_ = 0, height_ = 0;
   TSmoothingCoefs glide_;

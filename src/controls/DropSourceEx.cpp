@@ -46,7 +46,7 @@ void TDropFileSourceEx::ShowFeedback(std::int32_t effect) {
   if (Thumbnail && !thumb_ && FancyAnimationsLevel >= 1) {
     const TPoint pointer = GetCursorPos();
     thumb_ = New<TDragThumbForm>(Application);
-    thumb_->ShowDIB(*Thumbnail, {pointer.X - ImageHotSpot.X, pointer.Y - ImageHotSpot.Y}, ThumbnailAsItIs);
+    thumb_->ShowDIB(*Thumbnail, {pointer.X - ImageHotSpot.X, pointer.Y - ImageHotSpot.Y}, KeepThumbnailSize);
   }
   if (thumb_) thumb_->NoDrop = effect == DropEffect::None;
   Super::ShowFeedback(effect);
@@ -80,7 +80,7 @@ TDragResult DragFromPopupMenu(TQuickPopupMenu& menu, TDropFileSourceEx& source) 
     source.Thumbnail = menu.DragImage.get();
     source.ImageHotSpot = menu.DragHotSpot;
   }
-  const During asItIs(source.ThumbnailAsItIs, true);
+  const During keepSize(source.KeepThumbnailSize, true);
   return menu.DoDragDrop(source);
 }
 

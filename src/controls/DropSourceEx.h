@@ -9,17 +9,17 @@ class TDIB;
 class TDragThumbForm;
 class TQuickPopupMenu;
 
-/// Drags files out of the program, with a cursor for each kind of drop and a picture that trails the pointer.
+/// Drags files out of the program, with a cursor for each kind of drop and a thumbnail that follows the pointer.
 class TDropFileSourceEx : public TDropFileSource {
   MESHLO_CLASS(TDropFileSourceEx, TDropFileSource)
  public:
   TDIB* Thumbnail = nullptr;  // borrowed, and only for the next drag
-  /// Whose image is the thumbnail when there is no other. Also borrowed, for the next drag.
+  /// Supplies the thumbnail, image number ImageIndex, if Thumbnail is null. Also borrowed for the next drag.
   TCustomImageList* Images = nullptr;
   int ImageIndex = -1;
-  TPoint ImageHotSpot;           // of the picture: lies under the pointer when the drag begins
-  bool ThumbnailAsItIs = false;  // it neither comes softly nor shrinks
-  /// OnDrop is called when the drag begins, for a receiver that looks into the files before they are dropped.
+  TPoint ImageHotSpot;             // the point of the thumbnail that is under the pointer
+  bool KeepThumbnailSize = false;  // the thumbnail does not fade in or shrink
+  /// Calls OnDrop when the drag begins, for receivers that read the files before they are dropped.
   bool SaveFileBeforeDrag = false;
 
   static std::span<const Property> Published();
@@ -38,7 +38,8 @@ class TDropFileSourceEx : public TDropFileSource {
   TDragThumbForm* thumb_ = nullptr;  // frees itself
 };
 
-/// For the handler of a menu item that was dragged out of its menu: without a thumbnail the user drags the item itself.
+/// Drags files when the user pulls an item out of its menu. If `source` has no thumbnail, the image of the item is
+/// used.
 TDragResult DragFromPopupMenu(TQuickPopupMenu& menu, TDropFileSourceEx& source);
 
 }  // namespace meshlo

@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// Keeps favourite folders and files for a panel that offers them; the platform's does not.
+/// An open dialog with a list of favourite folders and files. The platform's panel does not show them.
 class TFavOpenDialog : public TOpenDialog {
   MESHLO_CLASS(TFavOpenDialog, TOpenDialog)
  public:
@@ -15,7 +15,7 @@ class TFavOpenDialog : public TOpenDialog {
   bool SetInitDirFrom1st = false;
 };
 
-/// Asks for the name of a file to write, and gives it the extension of the chosen type when it has none.
+/// Asks for the name of a file to save. A name without an extension gets that of the selected file type.
 class TFavSaveDialog : public TFavOpenDialog {
   MESHLO_CLASS(TFavSaveDialog, TFavOpenDialog)
  public:

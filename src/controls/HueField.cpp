@@ -51,7 +51,7 @@ TPickedColor THueField::ColorAt(int x, int y, float lum) const {
 TPointD THueField::PlaceOf(const TPickedColor& color) const {
   double hue = color.Hue, sat = color.Sat;
   if (Mode == HueBox) {
-    if (Snap) {  // the middle of its cell
+    if (Snap) {  // the middle of the cell
       hue = (Fraction(std::nearbyint(hue * Hues + 1 / 3.0) / Hues) * Hues + 0.5) / Hues;
       sat = (std::nearbyint(sat * Saturations) - 0.5) / Saturations;
     }
@@ -71,9 +71,9 @@ void THueField::Draw(TDIB& image, TPixel ground, TPixel line) const {
     for (int x = 0; x < Width; ++x) {
       if (!Contains(x, y)) continue;
       const TPickedColor color = ColorAt(x, y, 0.5f);
-      const bool safe = color.Sat >= SafeColors.LeastSat && color.Sat <= 0.5f;
+      const bool safe = color.Sat >= SafeColors.MinSat && color.Sat <= 0.5f;
       auto pixel = SwapRedBlueOpaque(static_cast<TColor32>(color.Color));
-      if (Mode == HueCircle) {  // grey is shown white: the circle tells hues apart at full brightness
+      if (Mode == HueCircle) {  // the circle shows hues at full brightness, and grey as white
         float r, g, b;
         HSVToRGBFloat(r, g, b, color.Hue * 360, color.Sat, OnlySafe && !safe ? 0.7f : 1);
         const auto byte = [](float part) { return static_cast<TPixel>(part * 255); };

@@ -7,25 +7,25 @@ namespace meshlo {
 
 enum TPickerMode : int { HueCircle, HueBox, PresetGrid };
 
-/// The area in which hue and saturation are picked: a circle with red at the top and grey in its middle, or a box with
-/// the hues from left to right and grey at its bottom. With Snap it has 16 hues and 6 saturations.
+/// The area in which the user picks hue and saturation: a circle with red at the top and grey in its middle, or a box
+/// with the hues from left to right and grey at its bottom. With Snap it has 16 hues and 6 saturations.
 struct THueField {
   TPickerMode Mode = HueCircle;
   int Width = 0, Height = 0;
   int Margin = 0;
   float Scale = 1;
   bool Snap = false;
-  bool OnlySafe = false;  // other colours are shown grey
+  bool OnlySafe = false;  // colours outside SafeColors are shown in grey
 
   bool Contains(int x, int y) const;
-  /// Hue and saturation of the nearest place in the field, with this lightness.
+  /// Returns the hue and saturation at the nearest point of the field, with this lightness.
   TPickedColor ColorAt(int x, int y, float lum) const;
   TPointD PlaceOf(const TPickedColor& color) const;
-  /// An image of the whole area. `line` is what parts its colours.
+  /// Draws the whole area. `line` is the colour of the lines between its colours.
   void Draw(TDIB& image, TPixel ground, TPixel line) const;
 
  private:
-  /// Parts of 1: around the circle or across the box, and away from grey.
+  /// Fractions of 1: Hue around the circle or across the box, Sat as the distance from grey.
   struct TPlace {
     double Hue, Sat;
   };

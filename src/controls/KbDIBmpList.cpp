@@ -41,7 +41,7 @@ void TKbDIBmpList::BuildKeyRects(int whiteWidth, int blackWidth, int blackLength
 }
 
 void TKbDIBmpList::SetStandardLayout(int whiteWidth, int blackWidth, int blackLength, int offset, int shift) {
-  const int left = -((blackWidth + 3) / 2 - offset);  // from the gap between two white keys
+  const int left = -((blackWidth + 3) / 2 - offset);  // relative to the gap between two white keys
   BuildKeyRects(whiteWidth, blackWidth, blackLength,
                 {whiteWidth + left - shift, 2 * whiteWidth + left + shift, 4 * whiteWidth + left - shift,
                  5 * whiteWidth + left, 6 * whiteWidth + left + shift});
@@ -69,7 +69,8 @@ void TKbDIBmpList::DrawKeyboard(TDIB& target, int offset, int pos, std::span<con
     const TPoint origin = OctaveOrigin(octave, offset, pos);
     Glyph().DrawDIB(target, origin.X, origin.Y, Glyph().GetILCellRect(0));
   }
-  // The image of a white key shows parts of the black ones beside it, all of them down.
+  // The image of a pressed white key includes parts of the black keys beside it, which are pressed as well. Redraw
+  // those.
   const auto held = [&](int note) { return std::ranges::find(heldNotes, note) != heldNotes.end(); };
   for (const int note : heldNotes) {
     if (IsBlack(note)) continue;
@@ -96,7 +97,7 @@ int TKbDIBmpList::KeyAtPoint(int x, int y, int& velocity) const {
   const int octave = along / length;
   const TPoint at = Horizontal() ? TPoint{along % length, std::clamp(y, 0, DefaultHeight - 1)}
                                  : TPoint{std::clamp(x, 0, DefaultWidth - 1), length - 1 - along % length};
-  for (const int key : {1, 3, 6, 8, 10, 0, 2, 4, 5, 7, 9, 11}) {  // the black ones lie over the others
+  for (const int key : {1, 3, 6, 8, 10, 0, 2, 4, 5, 7, 9, 11}) {  // black keys first, because they cover white ones
     const TRect& rect = keyRects_[static_cast<std::size_t>(key)];
     if (!rect.Contains(at)) continue;
     const int depth = Horizontal() ? at.Y : at.X, end = (Horizontal() ? rect.Bottom : rect.Right) - 1;

@@ -13,22 +13,25 @@ namespace meshlo {
 class TKbDIBmpList : public TDIBmpList {
   MESHLO_CLASS(TKbDIBmpList, TDIBmpList)
  public:
-  /// Set it before the keys.
+  /// Set this before the rectangles of the keys.
   TTrackBarOrientation Orientation = trHorizontal;
 
-  // Where the keys of the octave are, once the strip is there: C is 0, B is 11
-  /// As if the keyboard was horizontal. A bottom below 0 makes the key as long as the image.
+  // The rectangles of the keys in an octave, from C = 0 to B = 11. Set them after the strip.
+  /// The rectangle is that of a horizontal keyboard. If its bottom is negative, the key is as long as the image.
   void SetKeyRect(int key, const TRect& rect);
   void BuildKeyRects(int whiteWidth, int blackWidth, int blackLength, const std::array<int, 5>& blackLefts);
-  /// Black keys stand `offset` to the right of the gaps that they cover, and the outer ones `shift` further out.
+  /// Places the black keys over the gaps between the white ones, but `offset` further to the right. The outer keys of
+  /// each group are moved outwards by `shift`.
   void SetStandardLayout(int whiteWidth, int blackWidth, int blackLength, int offset, int shift);
 
-  /// Fills the target's clip rectangle along the keyboard. `offset` is the place of the target's edge on a horizontal
-  /// keyboard and that of the lower end of a vertical one in the target, `pos` the place across.
+  /// Draws the part of the keyboard that is inside the target's clip rectangle. On a horizontal keyboard, `offset` is
+  /// the position in the keyboard that appears at x = 0; on a vertical one, it is the y coordinate of the lower end.
+  /// `pos` is the other coordinate of the keyboard.
   void DrawKeyboard(TDIB& target, int offset, int pos, std::span<const int> heldNotes);
   TRect GetKeyRect(int note, int offset, int pos) const;
-  /// The note at a point that counts from the keyboard's beginning, to the right or (below 0) upwards; -1 before it.
-  /// The velocity, up to 127, grows towards the front of the key. Beside all keys it is 0.
+  /// Returns the note at a point, or -1 before the first key. The point is relative to the beginning of the keyboard,
+  /// so y is negative on a vertical one. The velocity grows towards the front of the key, up to 127. It is 0 beside the
+  /// keys.
   int KeyAtPoint(int x, int y, int& velocity) const;
 
  private:

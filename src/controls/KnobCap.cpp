@@ -13,7 +13,7 @@ using Flags = TRadialShapeFlags;
 
 constexpr TColor32 ShadowColor = 0x48000000, NoAlpha = 0x00FFFFFF;
 
-/// Not those that are a part of the gear, or that would not cover the shadow's straight edge.
+/// Returns false for caps that are a part of the gear, or that would not cover the straight edge of the shadow.
 bool HasShadow(TVectorWheelCapStyle style) {
   return style >= VWC_SoftBump && !(style >= VWC_GearBumpIn && style <= VWC_GearHole) &&
          !(style >= VWC_GearGlow && style <= VWC_GearOutline);
@@ -27,12 +27,12 @@ void TKnobPainter::PaintCap() {
   const double outside = capRadius_ + (gear ? 0.7916667 : 0.4583333);
   CoverAround(outside + 0.5);
   if (knob_.CapShadowSize > 0 && HasShadow(style)) PaintCapShadow();
-  // A dark line around it.
+  // A dark line around the cap.
   if (HasShadow(style) && (gear ? style != VWC_SoftBumpDbl : style == VWC_BevelledPellix))
     Ring(Opaque, ringRadius_, outside, 0.6);
 
   const double r = capRadius_, k = ringWidth_, disc = ringRadius_ - k / 2;
-  const double face = ringRadius_ + k / 2 + 0.5;  // of discs that are not drawn with their ring
+  const double face = ringRadius_ + k / 2 + 0.5;  // radius of discs that are drawn without a separate ring
   const double fx = fx_, fine = std::min(1.0, 1.6 / line_);
   const auto levels = [&](int amount) { return ColorAddBrightness(cap_, amount); };
   const auto pointerEnds = [&](double at) {
@@ -94,7 +94,7 @@ void TKnobPainter::PaintCap() {
       image_.SetDrawMode(TDIBPixelMode::pmAdd);
       Light(3, Flags::RadialDarkCenter | Flags::RadialSquared, 0, face - line_, fill_, 0.9 * (2 + fx) / 3, 0, 1, 0.2,
             0);
-      // The lit segments follow the value.
+      // The lit segments rotate with the value.
       Light(5, 0, face - 2 * line_, face, fill_, (2 + fx) / 3, 2.1 * Pi - angle_, 1, 0.2, 0);
       return image_.SetDrawMode(TDIBPixelMode::pmNormal);
     case VWC_Flat:
@@ -149,9 +149,9 @@ void TKnobPainter::Light(int count, int flags, double inner, double outer, TColo
                            float(outer), float(strength), float(phase), float(a), float(b), float(c));
 }
 
-void TKnobPainter::DiscRamp(double from, double to, double curve, int flags, double focus) {
+void TKnobPainter::DiscRamp(double from, double to, double curve, int flags, double aspect) {
   image_.SetVectorAlphaGradient(cap_, float(from), float(to), float(curve), flags, VectorFillPaint);
-  v_->SetRadialGradientFocus(cx_, cy_ - capRadius_, 2 * capRadius_, 0, focus, VectorFillPaint);
+  v_->SetRadialGradientFocus(cx_, cy_ - capRadius_, 2 * capRadius_, 0, aspect, VectorFillPaint);
 }
 
 void TKnobPainter::RingRamp(double from, double to, double curve) {
@@ -159,7 +159,7 @@ void TKnobPainter::RingRamp(double from, double to, double curve) {
   v_->SetLinearGradient(cx_, cy_ - capRadius_, cx_, cy_, VectorLinePaint);
 }
 
-// --- Caps that are more than a disc with a ring
+// --- Caps with more than a disc and a ring
 
 void TKnobPainter::PaintChrome() {
   const double r = capRadius_, k = ringWidth_, disc = ringRadius_ - k / 2, face = ringRadius_ + k / 2 + 0.5, fx = fx_;
@@ -223,7 +223,7 @@ void TKnobPainter::PaintChrome() {
   image_.SetDrawMode(TDIBPixelMode::pmNormal);
 }
 
-/// Disc and ring, shaded from the top down.
+/// Draws disc and ring with a vertical gradient.
 void TKnobPainter::PaintUprightDisc(TLevels disc, TLevels ring) {
   const double r = capRadius_, k = Brightness(cap_);
   const auto shade = [&](TLevels levels, int paint) {
@@ -239,7 +239,7 @@ void TKnobPainter::PaintBevelledCap() {
   const double r = capRadius_, inside = r - line_, k = Brightness(cap_);
   PaintUprightDisc({8, -16}, {44, -32});
 
-  // The flat side at the pointer catches the light when it looks up.
+  // The flat side at the pointer is bright when it faces upwards.
   const TColor32 light = BevelLight();
   const TPointD from = At(1.5 * Pi - 2 * angle_, r), to = At(1.5 * Pi - 2 * angle_, -r);
   const TColor32 end = ColorAddBrightness(light, -RoundToInt(96 * k));

@@ -47,7 +47,7 @@ void TKnobPainter::PaintGear() {
   }
 }
 
-/// Without a gear the cap has a line around it.
+/// Draws the line around a cap without a gear.
 void TKnobPainter::PaintCapRing() {
   const double full = gearRadius_ * knob_.CapSize, dent = std::nearbyint(full * knob_.DentSize);
   fullCapRadius_ = std::nearbyint(full);
@@ -61,9 +61,9 @@ void TKnobPainter::PaintCapRing() {
        capRadius_ + 0.125 + 1.0 / 3);
 }
 
-// --- Its outline. The rim is drawn as the same shape, a line larger, under the face.
+// --- The outline. The rim is drawn under the face, as the same shape but larger by the width of a line.
 
-/// The radius from which the dents go in and out.
+/// Returns the radius from which the dents extend inwards and outwards.
 double TKnobPainter::GearBase() const {
   const double depth = knob_.DentSize * gearRadius_;
   switch (knob_.GearStyle()) {
@@ -78,7 +78,7 @@ double TKnobPainter::GearBase() const {
   }
 }
 
-/// With everything at its largest.
+/// Returns the largest radius that the gear can reach.
 double TKnobPainter::GearReach() const {
   const double depth = knob_.DentSize * gearRadius_, more = knob_.PointerDentSize;
   if (knob_.GearStyle() == VWG_Smooth) return GearBase() + depth + std::max(0.0, depth * more) + line_;
@@ -102,7 +102,7 @@ double TKnobPainter::GearCapRadius() const {
 }
 
 bool TKnobPainter::AddGearPath(TPass pass, double base) {
-  // Wider gaps keep rim and shadow as far from the dents' sides as from their ends.
+  // The gaps are adjusted so that rim and shadow have the same width at the sides of the dents as at their ends.
   const int count = knob_.DentCount;
   const double grow = pass == Rim ? line_ : 0, shadow = pass == Shadow ? GearReach() * knob_.GearShadowSize / 2 : 0;
   const double radius = base + grow;
@@ -179,7 +179,7 @@ void TKnobPainter::AddDents(double base, double gap) {
   v_->ClosePath();
 }
 
-// --- Its layers
+// --- The layers of the gear
 
 void TKnobPainter::PaintGearRim(double base) {
   const bool glass = knob_.CapStyle == VWC_GearGlass, open = glass || knob_.CapStyle == VWC_GearOutline;
@@ -210,7 +210,7 @@ void TKnobPainter::PaintGearFace(double base) {
   v_->DrawPath(VectorFillPath);
   if (knob_.GearTexture != VWGT_BevelledGlossy) return;
 
-  // A light along the upper edge.
+  // Light along the upper edge.
   const TRect clip = image_.ClipRect();
   if (image_.IntersectClipRect({clip.Left, clip.Top, clip.Right, RoundToInt(cy_ - base / 2)})) {
     const double width = std::max(1.0, line_ / 2);

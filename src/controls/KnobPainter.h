@@ -8,14 +8,13 @@
 
 namespace meshlo {
 
-/// Draws a knob in one pass, from the back to the front. Radii and coordinates are pixels; colours have red in the low
-/// byte.
+/// Draws a knob in one pass, from back to front. Radii and coordinates are in pixels; colours have red in the low byte.
 class TKnobPainter {
  public:
   TKnobPainter(TVectorWheel& knob, TDIB& image);
 
   void Paint();
-  /// After Paint: what it covers at most, also when it lights up.
+  /// Returns the largest area that the knob covers, also while it lights up. Call Paint first.
   const TRect& Extent() const { return extent_; }
 
  private:
@@ -24,7 +23,7 @@ class TKnobPainter {
   using TMarks = TVectorWheel::TPauseMarks;
   enum TPass { Rim, Shadow, Face };
 
-  // What all layers use
+  // Used by all layers
   TPointD At(double angle, double radius) const;
   void MoveTo(TPointD p) { v_->MoveTo(p.X, p.Y); }
   void LineTo(TPointD p) { v_->LineTo(p.X, p.Y); }
@@ -35,7 +34,7 @@ class TKnobPainter {
   void Fill(TColor32 color);
   void Ring(TColor32 color, double inner, double outer, double opacity = 1);
   void Disc(TColor32 color, double radius) { Ring(color, 0, radius); }
-  /// From one radius to another. The width is half of the line's, with its soft edge.
+  /// Draws a radial line from one radius to another. `width` is half the width of the line, including its soft edge.
   void Spoke(TColor32 color, double angle, double from, double to, double width, std::uint32_t caps = 0,
              double opacity = 1);
   void Sector(double from, double to, double radius);
@@ -44,14 +43,15 @@ class TKnobPainter {
   bool Has(TWheelOption option) const { return knob_.Has(option); }
   bool HasLook(TVectorWheelOption option) const { return knob_.HasLook(option); }
   TColor32 LitColor() const { return Has(wwShowDisabled) ? railShade_ : fill_; }
-  /// Its own luminance, about 1 for white; levels of light and shadow are multiplied with it.
+  /// Returns the factor for levels of light and shadow on this colour. It is proportional to the colour's luma, and 1
+  /// for 69 of 255.
   static double Brightness(TColor32 color);
 
   void PaintPauses();
 
-  // Rail: fixes the radii of knob and gear
+  // Rail: determines the radii of knob and gear
   struct TRuler {
-    double Start, Big, Small, Width;  // where marks begin and how long they are
+    double Start, Big, Small, Width;  // where marks start, the lengths of big and small ones, their width
   };
   void PaintRail();
   void PaintRuler();
@@ -65,14 +65,14 @@ class TKnobPainter {
   TVectorWheel::TArc LitMarks(bool pauses) const;
   void LimitGear() { gearRadius_ = std::min(gearRadius_, knobRadius_ - 2 * line_); }
 
-  // Gear: fixes the cap's radius and where the pointer is
+  // Gear: determines the radius of the cap and the position of the pointer
   void PaintGear();
   void PaintCapRing();
   double GearBase() const;
   double GearReach() const;
   double GearCapRadius() const;
   double Snapped(double radius) const { return knob_.GearTexture == VWGT_Plain ? radius : std::nearbyint(radius); }
-  /// A new path. False when it is a plain circle.
+  /// Begins a new path with the outline of the gear. Returns false if that is a plain circle.
   bool AddGearPath(TPass pass, double base);
   void AddSmoothGear(double base, double gap);
   void AddCog(double base, double gap);
@@ -85,11 +85,11 @@ class TKnobPainter {
   // Cap and pointer
   void PaintCap();
   void PaintCapShadow();
-  /// A light over the disc, in sectors around its centre.
+  /// Draws light on the disc, in sectors around its centre.
   void Light(int count, int flags, double inner, double outer, TColor32 color, double strength, double phase, double a,
              double b, double c);
-  /// `focus` stretches the gradient sideways.
-  void DiscRamp(double from, double to, double curve = 0, int flags = 0, double focus = 1);
+  /// `aspect` stretches the gradient horizontally.
+  void DiscRamp(double from, double to, double curve = 0, int flags = 0, double aspect = 1);
   void RingRamp(double from, double to, double curve = 0);
   void PaintChrome();
   struct TLevels {
@@ -116,15 +116,15 @@ class TKnobPainter {
   VectorRenderer* const v_;
   const TDispMetrics& metrics_;
   const double line_, thin_;  // widths of lines
-  const double spoke_;        // of marks
+  const double spoke_;        // half the width of marks
   const double fx_;           // 0 to 1, while the knob lights up
   double radius_, cx_, cy_;
-  double angle_;  // at which the knob points
+  double angle_;  // the direction of the pointer
   TColor32 fill_, rail_, railShade_, cap_;
   TRect extent_;
 
   double knobRadius_ = 0, gearRadius_ = 0;
-  double capRadius_ = 0, fullCapRadius_ = 0;  // now, and at rest
+  double capRadius_ = 0, fullCapRadius_ = 0;  // now, and while the knob is not lit up
   double ringWidth_ = 0, ringRadius_ = 0;     // of the line around the cap
   double pointerFrom_ = 0, pointerTo_ = 0;
 };

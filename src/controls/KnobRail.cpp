@@ -8,7 +8,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr double Seam = 0.70710678;  // how far a ring reaches under the disc inside it
+constexpr double Seam = 0.70710678;  // overlap of a ring with the disc inside it
 
 }  // namespace
 
@@ -25,8 +25,8 @@ void TKnobPainter::PaintRail() {
     case VWR_RulerInPellix:
     case VWR_SolidRulerIn:
     case VWR_SolidRulerOut: {
-      const double most = std::nearbyint(radius_ * 14 / 15);
-      knobRadius_ = radius_ - 2 * line_ > most ? radius_ - 2 * line_ : std::min(most, radius_ - 1);
+      const double limit = std::nearbyint(radius_ * 14 / 15);
+      knobRadius_ = radius_ - 2 * line_ > limit ? radius_ - 2 * line_ : std::min(limit, radius_ - 1);
       gear();
       const bool solid = knob_.RailStyle == VWR_SolidRulerIn || knob_.RailStyle == VWR_SolidRulerOut;
       return solid ? PaintSolidRuler() : PaintRuler();
@@ -48,16 +48,17 @@ double TKnobPainter::RulerInside(double radius) const {
   return dents ? radius - gearRadius_ * knob_.DentSize / 2 + 1 : radius;
 }
 
-/// From the smaller angle to the larger one.
+/// Returns the range of angles in which marks are lit, from the smaller to the larger one. If there is none, From is
+/// greater than To.
 TVectorWheel::TArc TKnobPainter::LitMarks(bool pauses) const {
-  constexpr double nearly = 1e-4;
+  constexpr double tolerance = 1e-4;
   const double pos = knob_.TargetPos();
   if (HasLook(vwFillRuler)) {
     const auto [a, b] = knob_.GetFillAngles(pos, 0);
-    return {std::min(a, b) - nearly, std::max(a, b) + nearly};
+    return {std::min(a, b) - tolerance, std::max(a, b) + tolerance};
   }
   if (pauses && knob_.PauseStepStyle == VWPS_InRuler && !knob_.PausesOff() && knob_.ValueIsAtPause())
-    return {knob_.AngleOf(pos) - nearly, knob_.AngleOf(pos) + nearly};
+    return {knob_.AngleOf(pos) - tolerance, knob_.AngleOf(pos) + tolerance};
   return {1, -1};
 }
 
@@ -70,14 +71,14 @@ void TKnobPainter::PaintRuler() {
   if (style != VWR_RulerOut && style != VWR_InterFill) {
     ruler = {outside, -room, std::max(inside, outside - room / 2 - width) - outside, width};
     if (style == VWR_RulerInPellix) ruler.Big = std::min(0.0, ruler.Big + 2);
-    // The big marks reach into the gear.
+    // The big marks extend into the gear.
     if (style == VWR_RulerIn) ruler.Big = (knob_.CapStyle == VWC_GearGlass ? 1 : 2) * gearRadius_ / 3 - outside;
   }
   if (style == VWR_InterFillIn || style == VWR_InterFill) PaintRulerBands(ruler);
 
   const auto [from, to] = LitMarks(true);
   const auto& marks = knob_.RulerMarks();
-  const bool circle = knob_.StartAngle == knob_.EndAngle;  // whose last mark is the first one
+  const bool circle = knob_.StartAngle == knob_.EndAngle;  // the last mark is also the first
   for (std::size_t i = 0; i + circle < marks.size(); ++i) {
     const double angle = knob_.AngleOf(marks[i].Position), length = marks[i].Length;
     const bool lit = angle >= from && angle <= to;

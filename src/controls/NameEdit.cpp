@@ -22,13 +22,13 @@ constexpr TColor Background = 0x2B2721, Text = 0xF5F0E7, ButtonColor = 0x6F6B65;
 struct ValueKind {
   const char16_t *Label, *Name;
 };
-/// By the number of the kind; the first one is the plain number.
+/// The index is the number of the kind. The first one is the plain number.
 constexpr ValueKind ValueKinds[] = {
     {u"A", u""},      {u"dB", u"dB"},   {u"Hz", u"Hz"},   {u"C", u"Centered"},   {u"ms", u"ms"},
     {u"%", u"%"},     {u"s", u"Time"},  {u"V", u"Value"}, {u"N", u"Number"},     {u"t", u"Text"},
     {u"P", u"Pitch"}, {u"S", u"Steps"}, {u"T", u"Tempo"}, {u"\u00B0", u"Angle"},
 };
-constexpr int PlainValueKind = 7;  // has no unit, so no plain number beside it
+constexpr int PlainValueKind = 7;  // this kind has no unit, so there is no choice between unit and plain number
 
 }  // namespace
 
@@ -114,11 +114,11 @@ void TNameEditForm::Create(TComponent* owner) {
   const auto faint = static_cast<TColor>(ReadableOn(Background, ColorAddBrightness(Background, 64)));
   NewCaption->SetTextColors(faint, faint);
   for (TSysBtn* button : {CloseBtn, OkBtn}) {
-    button->SetColor(button->QuickFont()->Color());  // under the mouse
+    button->SetColor(button->QuickFont()->Color());  // the colour under the mouse
     button->QuickFont()->SetColor(faint);
   }
   const int height = NewCaption->Height();
-  NewCaption->SetAlign(alNone);  // goes back to the height before the definition
+  NewCaption->SetAlign(alNone);  // this restores the height from before the definition
   NewCaption->SetHeight(height);
 }
 
@@ -154,13 +154,13 @@ void TNameEditForm::ShowUnits() {
   CustomEventTypeBtn->Tag = kind;
   CustomEventTypeBtn->SetCaption(TranslateText(ValueKinds[kind].Label));
   CustomEventTypeBtn->SetHint(TranslateText(u"|Type in value as:") + u" " + TranslateText(ValueKinds[kind].Name));
-  DefaultEventTypeBtn->SetDown(true);  // buttons that are down look faint: the other one is in force
+  DefaultEventTypeBtn->SetDown(true);  // pressed buttons look faint: the other one is active
   DefaultEventTypeBtn->SetVisible(kind != PlainValueKind);
   TypeInOptionsPanel->SetWidth(kind == PlainValueKind ? 21 : 42);
   TypeInOptionsPanel->Show();
 }
 
-/// The text stands above; below it come the two buttons and the title, on the right the units or the colour.
+/// Places the text at the top, with buttons and title below it, and units or colour on the right.
 void TNameEditForm::Arrange() {
   const int row = NameEdit->QuickFont()->RowHeight(1), frame = FrameMargins().Top;
   const int height = 2 + row + 22;
@@ -192,7 +192,7 @@ void TNameEditForm::Place(int x, int y) {
   const int margin = FrameMargins().Top + 1;
   if (x == -1) {
     const TPoint pointer = GetCursorPos();
-    const int inside = DispMetrics().ScaleFloor(9);  // the pointer comes to lie on the lower right corner
+    const int inside = DispMetrics().ScaleFloor(9);  // the pointer is then at the lower right corner
     x = pointer.X - inner.Width() + inside;
     y = pointer.Y - inner.Height() + inside;
   } else {
@@ -207,7 +207,7 @@ void TNameEditForm::KeyPressed(TObject*, std::uint16_t& key, TShiftState) {
   if (key == VK_RETURN) {
     SetModalResult(mrOk);
   } else if (key == VK_F1 + 1) {
-    if (color) TakeRandomColor();
+    if (color) SelectRandomColor();
   } else if (key == VK_F1 + 2) {
     if (color) SetNameColor(ColorHistory[0].value_or(0));
   } else {
@@ -221,12 +221,12 @@ void TNameEditForm::KeyPressed(TObject*, std::uint16_t& key, TShiftState) {
 void TNameEditForm::SetNameColor(TColor value) {
   Color1Btn->SetColor(value);
   const TPickedColor shade = TPickedColor::Of(value);
-  // Selected text stands on a dark shade of it.
+  // The selection has a dark shade of the colour.
   NameEdit->SetSelColor(SwapRedBlueOpaque(HSLToColor(shade.Hue, 0.38f, shade.Sat)));
 }
 
 void TNameEditForm::ColorPressed(TObject*, TMouseButton button, TShiftState, int, int) {
-  if (button == mbRight) return TakeRandomColor();
+  if (button == mbRight) return SelectRandomColor();
   if (button == mbLeft || button == mbMiddle) PickColor();
 }
 
@@ -237,8 +237,8 @@ void TNameEditForm::PickColor() {
   if (editor->Execute()) SetNameColor(editor->CurColor);
 }
 
-/// One of the safe colours, or of the two that are about to leave the history.
-void TNameEditForm::TakeRandomColor() {
+/// Selects one of the safe colours or, rarely, one of the two oldest colours of the history.
+void TNameEditForm::SelectRandomColor() {
   const int index = RandomBelow(GridColorCount + 2);
   if (index < GridColorCount) return SetNameColor(GridColor(index, SafeColors).Color);
   const auto slot = ColorHistory.size() - 1 - static_cast<std::size_t>(index - GridColorCount);
@@ -260,7 +260,7 @@ void TNameEditForm::UnitClicked(TObject* sender) {
   NameEdit->SelectAll();
 }
 
-// --- The ways in
+// --- Entry points
 
 namespace {
 

@@ -5,28 +5,28 @@
 #include "toolkit/buttons/CustomSelector.h"
 #include "toolkit/text/QuickMemo.h"
 
-// Small dialogs in which the user types a line of text. Places are those of the screen; -1 for x stands for the
-// pointer. All answer whether the user accepted, and change nothing otherwise.
+// Small dialogs for typing a line of text. Positions are screen coordinates; if x is -1, the dialog appears at the
+// pointer. All functions return whether the user accepted. Otherwise text and colour stay as they were.
 
 namespace meshlo {
 
 bool EditNameDialog(int x, int y, const String& caption, String& name);
-/// The colour can be changed, too, unless it is NoNameColor.
+/// The user can also change the colour, unless it is NoNameColor.
 bool EditNameColorDialog(int x, int y, const String& caption, String& name, TColor& color);
 constexpr TColor NoNameColor = MaxInt;
-/// For a value in the unit of its kind, or as a plain number. `kind` comes back as the user left it, 0 for the plain
-/// number.
+/// Asks for a value in the unit of its kind, or as a plain number. `kind` receives the user's choice even if the dialog
+/// is cancelled, with 0 for a plain number.
 bool TypeInValueDialog(int x, int y, std::uint32_t context, const String& caption, String& text, int& kind,
                        TTypeInConvertProc convert);
 
 class TNameEditForm : public TOVBaseVectorForm {
   MESHLO_CLASS(TNameEditForm, TOVBaseVectorForm)
  public:
-  /// What the dialog edits.
+  /// The data that the dialog edits.
   struct TRequest {
     String Caption, Text;
     TColor Color = NoNameColor;
-    int Kind = 0;  // of a value
+    int Kind = 0;  // dB, Hz and so on; 0 for a plain number
     std::uint32_t Context = 0;
     TTypeInConvertProc Convert = nullptr;
   };
@@ -35,13 +35,13 @@ class TNameEditForm : public TOVBaseVectorForm {
   TQuickBtn* Color1Btn = nullptr;
   TSysBtn* OkBtn = nullptr;
   TVectorPanel* TypeInOptionsPanel = nullptr;
-  TQuickBtn *DefaultEventTypeBtn = nullptr, *CustomEventTypeBtn = nullptr;  // the plain number and the unit
+  TQuickBtn *DefaultEventTypeBtn = nullptr, *CustomEventTypeBtn = nullptr;  // for a plain number, and for the unit
 
   static void Form(FormReader& f);
   using Super::Create;
   void Create(TComponent* owner) override;
 
-  /// Runs the dialog; the request takes what the user made of it.
+  /// Runs the dialog and stores the results in the request. Returns whether the user accepted.
   bool Edit(int x, int y, TRequest& request);
   void SetNameColor(TColor value);
 
@@ -54,7 +54,7 @@ class TNameEditForm : public TOVBaseVectorForm {
   void Arrange();
   void Place(int x, int y);
   void PickColor();
-  void TakeRandomColor();
+  void SelectRandomColor();
 
   TRequest request_;
 };

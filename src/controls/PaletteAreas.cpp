@@ -13,7 +13,7 @@ namespace meshlo {
 namespace {
 
 constexpr TPixel Ink = 0xFF191F23;
-constexpr int Columns = 21, Rows = 25;  // of the presets
+constexpr int Columns = 21, Rows = 25;  // the grid of presets
 constexpr TPixel VgaColors[] = {0xFF000000, 0xFF0000C0, 0xFFC00000, 0xFFC000C0, 0xFF00C000, 0xFF00C0C0,
                                 0xFFC0C000, 0xFFC0C0C0, 0xFF808080, 0xFF0000FF, 0xFFFF0000, 0xFFFF00FF,
                                 0xFF00FF00, 0xFF00FFFF, 0xFFFFFF00, 0xFFFFFFFF};
@@ -72,7 +72,7 @@ void TPaletteEditorForm::PaintLuminance(TObject* sender) {
   image.FillRectAlpha(Grown(rows, DispMetrics().ScaleFloor(1)), Ink);
   for (int y = rows.Top; y < rows.Bottom; ++y) {
     const float lum = 1 - static_cast<float>(y - rows.Top) / static_cast<float>(rows.Height());
-    const bool grey = SafeLockBtn->Down() && (lum < SafeColors.LeastLum || lum > SafeColors.MostLum);
+    const bool grey = SafeLockBtn->Down() && (lum < SafeColors.MinLum || lum > SafeColors.MaxLum);
     const TPickedColor shade = TPickedColor::OfShade(current_.Hue, current_.Sat, grey ? 0.8f * lum : lum);
     const int luma = ColorLuma(static_cast<TColor32>(shade.Color));
     image.FillRectAlpha({rows.Left, y, rows.Right, y + 1}, PixelOf(grey ? RGB(luma, luma, luma) : shade.Color));
@@ -81,7 +81,7 @@ void TPaletteEditorForm::PaintLuminance(TObject* sender) {
               DispMetrics());
 }
 
-// --- Presets, the colour, and those before it
+// --- Presets, the current colour and the history
 
 void TPaletteEditorForm::PaintPresets(TObject* sender) {
   TDIB& image = ImageOf(sender);
@@ -141,7 +141,7 @@ void TPaletteEditorForm::PaintHistory(TObject* sender) {
   }
 }
 
-/// Each mode in small, grey while it is not the current one.
+/// Draws a small picture for each mode, in grey and in colour. The current mode is shown in colour.
 void TPaletteEditorForm::DrawModeIcons() {
   const TDispMetrics& metrics = DispMetrics();
   const int size = metrics.ScaleFloor(17), cell = metrics.ScaleFloor(4);
@@ -174,7 +174,7 @@ void TPaletteEditorForm::PaintModeIcon(TObject* sender) {
 // --- The mouse
 
 bool TPaletteEditorForm::IsOnContent(const TObject* area, int x, int y) {
-  // A marker at the edge of the circle or of the strip can be taken by its outer half, too.
+  // A marker at the edge of the circle or strip can also be grabbed by its outer half.
   if (area == HuePanel && mode_ == HueCircle) {
     const int radius = HuePanel->Width() / 2;
     return std::hypot(x - radius, y - HuePanel->Height() / 2) <= radius + DispMetrics().ScaleFloor(3);
@@ -190,16 +190,16 @@ void TPaletteEditorForm::Pick(const TObject* area, int x, int y) {
   if (area == HuePanel) {
     const THueField field = FieldOf(HuePanel->Width(), HuePanel->Height(), DispMetrics().ScaleFloor(6), mode_);
     const TPickedColor shade = field.ColorAt(x, y, current_.Lum);
-    TakeShade(shade.Hue, shade.Sat, shade.Lum);
+    SelectShade(shade.Hue, shade.Sat, shade.Lum);
   } else if (area == LuminancePanel) {
     const TRect rows = LuminanceRows();
     const float lum = 1 - static_cast<float>(y - rows.Top) / static_cast<float>(rows.Height() - 1);
-    TakeShade(current_.Hue, current_.Sat, lum);
+    SelectShade(current_.Hue, current_.Sat, lum);
   } else if (area == PresetsPanel) {
     const int column = x * Columns / PresetsPanel->Width(), row = y * Rows / PresetsPanel->Height();
-    if (x >= 0 && y >= 0 && column < Columns && row < Rows) TakeColor(PresetAtCell(column, row));
+    if (x >= 0 && y >= 0 && column < Columns && row < Rows) SelectColor(PresetAtCell(column, row));
   } else if (area == HistoryPanel) {
-    TakeColor(HistoryColor(HistorySlotAt(x, y)));
+    SelectColor(HistoryColor(HistorySlotAt(x, y)));
   } else {
     current_.KeepInside(SafeColors);
     current_.UpdateColor();
@@ -208,7 +208,7 @@ void TPaletteEditorForm::Pick(const TObject* area, int x, int y) {
 }
 
 void TPaletteEditorForm::AreaPressed(TObject* sender, TMouseButton button, TShiftState shift, int x, int y) {
-  // The second press of a double click accepts what the first one chose.
+  // Ignore the second press of a double click: it accepts the colour that the first press selected.
   if (button != mbLeft || (shift & ssDouble) || !IsOnContent(sender, x, y)) return;
   if (sender != HistoryPanel && sender != ColorPanel) dragged_ = sender;
   Pick(sender, x, y);

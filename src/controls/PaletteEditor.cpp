@@ -11,7 +11,7 @@
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
-// How colours are chosen in the palette editor. What its areas show and take stands in PaletteAreas.cpp.
+// The selection of colours in the palette editor. PaletteAreas.cpp draws its areas and handles the mouse there.
 
 namespace meshlo {
 
@@ -21,13 +21,13 @@ namespace {
 
 constexpr TColor DefaultColor = RGB(0x48, 0x51, 0x56);
 
-/// How the last dialog was left.
+/// The settings of the last dialog.
 struct {
   TPickerMode Mode = HueCircle;
   bool SafeLock = true, Snap = true;
 } Remembered;
 
-/// The wheel counts from 1 degree on, so that red is its last value.
+/// The first value of the wheel is 1 degree, and the last one is red.
 int HueToWheel(float hue) { return (RoundToInt(hue * 360) + 359) % 360; }
 float WheelToHue(int value) { return static_cast<float>((value + 1) % 360) / 360; }
 
@@ -36,7 +36,7 @@ std::array<int, 6> WheelValues(const TPickedColor& color) {
           GetRValue(color.Color), GetGValue(color.Color),      GetBValue(color.Color)};
 }
 
-/// The last six hexadecimal digits, or fewer when nothing but blanks stands around them.
+/// Reads the last six hexadecimal digits, or fewer if there is nothing else but blanks.
 bool ReadCode(StringView text, TColor& color) {
   std::uint32_t pixel = 0;
   int digits = 0;
@@ -86,25 +86,25 @@ bool TPaletteEditorForm::Execute() {
   return true;
 }
 
-// --- Choosing
+// --- Selection
 
-/// What the switches ask of a shade.
-void TPaletteEditorForm::KeepRules(TPickedColor& shade) const {
+/// Applies the restrictions of the buttons for safe colours and snapping.
+void TPaletteEditorForm::ApplyRestrictions(TPickedColor& shade) const {
   if (Remembered.SafeLock) shade.KeepInside(SafeColors);
   if (Remembered.Snap) shade.Snap(mode_ == HueCircle);
 }
 
-void TPaletteEditorForm::TakeShade(float hue, float sat, float lum) {
+void TPaletteEditorForm::SelectShade(float hue, float sat, float lum) {
   current_ = TPickedColor::OfShade(hue, sat, lum);
-  KeepRules(current_);
+  ApplyRestrictions(current_);
   current_.UpdateColor();
   UpdateControls();
 }
 
-/// The colour stays as it is: only what the field and the strip show of it follows the rules.
-void TPaletteEditorForm::TakeColor(TColor color) {
+/// Selects exactly this colour. Only its position in the field and the strip follows the restrictions.
+void TPaletteEditorForm::SelectColor(TColor color) {
   current_ = TPickedColor::Of(color);
-  KeepRules(current_);
+  ApplyRestrictions(current_);
   UpdateControls();
 }
 
@@ -143,7 +143,7 @@ void TPaletteEditorForm::SetSafeLock(bool value) {
 }
 
 void TPaletteEditorForm::KeyPressed(TObject*, std::uint16_t& key, TShiftState) {
-  // A wheel that is held takes digits itself.
+  // A wheel processes digits itself while it is held.
   for (const TVectorDigiWheel* wheel : Selectors) {
     if (wheel->Pressed()) return;
   }
@@ -151,7 +151,7 @@ void TPaletteEditorForm::KeyPressed(TObject*, std::uint16_t& key, TShiftState) {
   if (key == 'D') {
     DefaultClicked(nullptr);
   } else if (digit >= 0 && digit <= 9) {
-    TakeColor(HistoryColor(digit));
+    SelectColor(HistoryColor(digit));
   } else {
     return;
   }
@@ -161,19 +161,19 @@ void TPaletteEditorForm::KeyPressed(TObject*, std::uint16_t& key, TShiftState) {
 void TPaletteEditorForm::SnapClicked(TObject*) {
   Remembered.Snap = SnapBtn->Down();
   RenderHueField();
-  KeepRules(current_);
+  ApplyRestrictions(current_);
   UpdateControls();
 }
 
 void TPaletteEditorForm::SafeLockClicked(TObject*) {
   SetSafeLock(SafeLockBtn->Down());
-  TakeShade(current_.Hue, current_.Sat, Remembered.SafeLock ? current_.Lum : 0.5f);
+  SelectShade(current_.Hue, current_.Sat, Remembered.SafeLock ? current_.Lum : 0.5f);
 }
 
 void TPaletteEditorForm::RandomClicked(TObject*) {
-  if (!Remembered.SafeLock) return TakeShade(RandomPart(), RandomPart(), RandomPart());
+  if (!Remembered.SafeLock) return SelectShade(RandomPart(), RandomPart(), RandomPart());
   const TPickedColor shade = GridColor(RandomBelow(GridColorCount), SafeColors);
-  TakeShade(shade.Hue, shade.Sat, shade.Lum);
+  SelectShade(shade.Hue, shade.Sat, shade.Lum);
 }
 
 void TPaletteEditorForm::DefaultClicked(TObject*) {
@@ -182,7 +182,7 @@ void TPaletteEditorForm::DefaultClicked(TObject*) {
 }
 
 void TPaletteEditorForm::ResetClicked(TObject*) {
-  TakeColor(initialColor_);
+  SelectColor(initialColor_);
   const std::array<int, 6> defaults = WheelValues(TPickedColor::Of(initialColor_));
   for (std::size_t i = 0; i < Selectors.size(); ++i) Selectors[i]->SetDefaultValue(defaults[i]);
 }
@@ -190,7 +190,7 @@ void TPaletteEditorForm::ResetClicked(TObject*) {
 void TPaletteEditorForm::TypeInClicked(TObject*) {
   String text = CodeOf(current_.Color);
   TColor color = 0;
-  if (EditNameDialog(-1, -1, u"#RRGGBB Value", text) && ReadCode(text, color)) TakeColor(color);
+  if (EditNameDialog(-1, -1, u"#RRGGBB Value", text) && ReadCode(text, color)) SelectColor(color);
 }
 
 TPickedColor TPaletteEditorForm::ShadeWith(int wheel, int value) const {
@@ -199,7 +199,7 @@ TPickedColor TPaletteEditorForm::ShadeWith(int wheel, int value) const {
     parts[static_cast<std::size_t>(wheel - Red)] = std::clamp(value, 0, 255);
     TPickedColor shade = TPickedColor::Of(RGB(parts[0], parts[1], parts[2]));
     if (Remembered.SafeLock) {
-      KeepRules(shade);
+      ApplyRestrictions(shade);
       shade.UpdateColor();
     }
     return shade;
@@ -208,7 +208,7 @@ TPickedColor TPaletteEditorForm::ShadeWith(int wheel, int value) const {
   TPickedColor shade =
       TPickedColor::OfShade(wheel == Hue ? WheelToHue(value) : current_.Hue, wheel == Saturation ? part : current_.Sat,
                             wheel == Luminance ? part : current_.Lum);
-  KeepRules(shade);
+  ApplyRestrictions(shade);
   shade.UpdateColor();
   return shade;
 }
@@ -221,11 +221,11 @@ void TPaletteEditorForm::SelectorChanged(TObject* sender) {
   const int before = valueOf(current_), way = value < before ? -1 : 1;
   const auto advances = [&](const TPickedColor& shade) {
     int change = valueOf(shade) - before;
-    if (tag == Hue) change = (change + 540) % 360 - 180;  // the shorter way round
+    if (tag == Hue) change = (change + 540) % 360 - 180;  // the shorter way round the circle
     return change * way > 0;
   };
   TPickedColor shade = ShadeWith(tag, value);
-  // The rules would take small steps back: those go on to the next value that the rules allow.
+  // The restrictions could undo a small step. Continue to the next value that they allow.
   if (!wheel->Dragged()) {
     for (int tries = wheel->Max(); tries > 0 && !advances(shade); --tries) shade = ShadeWith(tag, value += way);
   }

@@ -10,13 +10,13 @@
 
 namespace meshlo {
 
-/// The dialog in which a colour is chosen: on a field of hues or among presets, by numbers, by its code or from those
-/// chosen before.
+/// A dialog for selecting a colour: on a field of hues, among presets, by numbers, by its code, or from earlier
+/// colours.
 class TPaletteEditorForm : public TOVBaseVectorForm {
   MESHLO_CLASS(TPaletteEditorForm, TOVBaseVectorForm)
  public:
   TColor CurColor = 0;
-  TPoint Placement{-1, -1};  // on the screen; in its middle when X is -1
+  TPoint Placement{-1, -1};  // on the screen; centred if X is -1
 
   TVectorPanel* ColorPropertiesBox = nullptr;
   TQuickPaintBox *HuePanel = nullptr, *LuminancePanel = nullptr, *PresetsPanel = nullptr;
@@ -31,7 +31,7 @@ class TPaletteEditorForm : public TOVBaseVectorForm {
   using Super::Create;
   void Create(TComponent* owner) override;
 
-  /// True when the user accepted; CurColor is the colour then.
+  /// Returns whether the user accepted. CurColor is then the selected colour.
   bool Execute();
   const TPickedColor& Current() const { return current_; }
 
@@ -39,11 +39,11 @@ class TPaletteEditorForm : public TOVBaseVectorForm {
   enum TValue : int { Hue, Saturation, Luminance, Red, Green, Blue };
   class TDefinition;
 
-  // Choosing
-  void TakeShade(float hue, float sat, float lum);
-  void TakeColor(TColor color);
-  void KeepRules(TPickedColor& shade) const;
-  /// The current shade with another value on one of its wheels.
+  // Selection
+  void SelectShade(float hue, float sat, float lum);
+  void SelectColor(TColor color);
+  void ApplyRestrictions(TPickedColor& shade) const;
+  /// Returns the current shade after this wheel is set to another value.
   TPickedColor ShadeWith(int wheel, int value) const;
   void UpdateControls();
   void SetMode(TPickerMode mode);
@@ -64,7 +64,7 @@ class TPaletteEditorForm : public TOVBaseVectorForm {
   void SelectorChanged(TObject* sender);
   void SelectorPressed(TObject* sender, TMouseButton button, TShiftState, int, int);
 
-  // The areas: what they show, and a press or drag on them
+  // Painting of the areas, and mouse actions in them
   void PaintHueField(TObject*);
   void PaintLuminance(TObject*);
   void PaintPresets(TObject*);
@@ -75,17 +75,17 @@ class TPaletteEditorForm : public TOVBaseVectorForm {
   void AreaPressed(TObject* sender, TMouseButton button, TShiftState, int x, int y);
   void AreaMoved(TObject* sender, TShiftState, int x, int y);
   void AreaReleased(TObject*, TMouseButton, TShiftState, int, int) { dragged_ = nullptr; }
-  /// Whether something can be picked there.
+  /// Returns whether there is a colour to select at this point.
   bool IsOnContent(const TObject* area, int x, int y);
   void Pick(const TObject* area, int x, int y);
-  /// The rows of the strip, from light to dark.
+  /// Returns the area of the luminance strip, in which rows go from light to dark.
   TRect LuminanceRows() const;
-  /// Grey for an empty slot.
+  /// Returns grey for an empty slot.
   static TColor HistoryColor(int slot);
   TRect HistoryCell(int slot) const;
-  /// -1 beside them.
+  /// Returns -1 if there is no slot at this point.
   int HistorySlotAt(int x, int y) const;
-  /// As in HTML.
+  /// Returns the colour as in HTML: "#RRGGBB".
   static String CodeOf(TColor color);
 
   TPickedColor current_;
@@ -94,7 +94,7 @@ class TPaletteEditorForm : public TOVBaseVectorForm {
   const TObject* dragged_ = nullptr;
   Owned<TQuickFont> digitFont_;
   Owned<TDIB> field_;
-  std::array<std::array<Owned<TDIB>, 2>, 3> icons_;  // of each mode, grey and coloured
+  std::array<std::array<Owned<TDIB>, 2>, 3> icons_;  // for each mode, grey and coloured
 };
 
 }  // namespace meshlo

@@ -3,7 +3,7 @@
 #include "toolkit/text/QuickLabel.h"
 #include "window/WindowApi.h"
 
-// How the palette editor is built.
+// The layout of the palette editor.
 
 namespace meshlo {
 
@@ -13,7 +13,7 @@ constexpr TColor Background = 0x5C564D, BoxColor = 0x4B453C, LabelColor = 0xC3BF
 
 }  // namespace
 
-/// Adds the controls, each kind with its look.
+/// Adds the controls and sets their look.
 class TPaletteEditorForm::TDefinition {
  public:
   explicit TDefinition(FormReader& reader) : reader_(reader), form_(static_cast<TPaletteEditorForm*>(&reader.Root)) {}
@@ -80,7 +80,7 @@ class TPaletteEditorForm::TDefinition {
   void AddSelectors() {
     struct Selector {
       const char16_t *Name, *Hint;
-      int Most;
+      int Max;
     };
     constexpr Selector selectors[] = {
         {u"Hue", u"|^dHue", 359}, {u"Saturation", u"|^dSaturation", 240}, {u"Luminance", u"|^dLuminance", 240},
@@ -102,7 +102,7 @@ class TPaletteEditorForm::TDefinition {
           &reader_.Add<TVectorDigiWheel>(String(selector.Name) + u"Selector", [&](TVectorDigiWheel& wheel) {
             wheel.SetBounds(left, top, 46, 24);
             wheel.Tag = i;
-            wheel.SetRange(0, selector.Most);
+            wheel.SetRange(0, selector.Max);
             wheel.SetHint(selector.Hint);
             wheel.SetOptions(wwSmoothing | wwIncMode);
             wheel.MoveSpeed = 1;

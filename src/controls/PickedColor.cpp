@@ -30,8 +30,8 @@ TPickedColor TPickedColor::OfShade(float hue, float sat, float lum) {
 }
 
 void TPickedColor::KeepInside(const TColorBand& band) {
-  Sat = std::clamp(Sat, band.LeastSat, band.MostSat);
-  Lum = std::clamp(Lum, band.LeastLum, band.MostLum);
+  Sat = std::clamp(Sat, band.MinSat, band.MaxSat);
+  Lum = std::clamp(Lum, band.MinLum, band.MaxLum);
 }
 
 void TPickedColor::Snap(bool onCircle) {
@@ -47,11 +47,11 @@ void TPickedColor::UpdateColor() { Color = static_cast<TColor>(HSLToColor(Hue, L
 TPickedColor GridColor(int index, const TColorBand& band) {
   const auto part = [](int step) { return static_cast<float>(step) / 4; };
   const int column = index / 25;
-  const float sat = band.MostSat - (band.MostSat - band.LeastSat) * part(index % 5);
-  // From light to dark in steps that look even.
+  const float sat = band.MaxSat - (band.MaxSat - band.MinSat) * part(index % 5);
+  // From light to dark, in steps that look equal.
   const float dark = 1 - (std::pow(3.5f, 1 - part(index / 5 % 5)) - 1) / 2.5f;
   return TPickedColor::OfShade(static_cast<float>(column) / 21 + 1.24285714f, sat,
-                               band.MostLum - (band.MostLum - band.LeastLum) * dark);
+                               band.MaxLum - (band.MaxLum - band.MinLum) * dark);
 }
 
 }  // namespace meshlo

@@ -8,16 +8,16 @@
 
 namespace meshlo {
 
-/// How far colours may go. All values are parts of 1.
+/// Limits for saturation and lightness, from 0 to 1.
 struct TColorBand {
-  float LeastSat, MostSat, LeastLum, MostLum;
+  float MinSat, MaxSat, MinLum, MaxLum;
 };
-/// Colours on which texts and icons stay readable.
+/// Colours on which text and icons are readable.
 constexpr TColorBand SafeColors{0.075f, 0.499f, 0.25f, 0.77f};
 constexpr TColorBand PresetColors{0.075f, 0.4f, 0.25f, 0.45f};
 
-/// A colour while the user changes it. Hue (red 0, green 1 / 3), saturation and lightness are kept beside the colour,
-/// which does not tell all of them: grey has no hue.
+/// A colour that the user is changing. Hue (red 0, green 1 / 3), saturation and lightness are stored as well, because
+/// they do not always follow from the colour: grey has no hue.
 struct TPickedColor {
   TColor Color = 0;
   float Hue = 0, Sat = 0, Lum = 0;
@@ -26,9 +26,9 @@ struct TPickedColor {
   static TPickedColor OfShade(float hue, float sat, float lum);
 
   void KeepInside(const TColorBand& band);
-  /// To the nearest of 16 hues and 6 saturations. On a circle the hues lie elsewhere than in a box. The colour stays.
+  /// Rounds to the nearest of 16 hues and 6 saturations. The circle has other hues than the box. Color does not change.
   void Snap(bool onCircle);
-  /// After the shade was changed.
+  /// Updates Color after a change of hue, saturation or lightness.
   void UpdateColor();
 };
 
@@ -36,10 +36,10 @@ struct TPickedColor {
 constexpr int GridColorCount = 525;
 TPickedColor GridColor(int index, const TColorBand& band);
 
-/// The nearest one that has a name, as the eye sees it.
+/// Returns the name of the named colour that looks most similar.
 StringView NearestColorName(TColor color);
 
-/// The colours that were chosen, the last one first. Kept while the program runs.
+/// The colours selected since the program was started, the latest first.
 extern std::array<std::optional<TColor>, 10> ColorHistory;
 void AddToColorHistory(TColor color);
 

@@ -7,8 +7,8 @@
 
 namespace meshlo {
 
-// The caps of faders: a rounded body, a groove across its middle, and above and below that a raised half whose inner
-// edge curves in. A horizontal slider shows the same cap turned.
+// Fader caps: a rounded body with a groove across its middle, and a raised half above and below the groove. The inner
+// edges of the halves are curved. On a horizontal slider the same cap is rotated.
 
 void TSliderPainter::PaintFaderCap() {
   const TVectorSliderPointerStyle pointer = slider_.PointerStyle();
@@ -36,7 +36,7 @@ void TSliderPainter::PaintFaderCap() {
   const double cornerY = std::min(width, height) * slider_.HandleCornerSize;
   const double cornerX = std::min(cornerY * slider_.HandleCornerAspect, (inner.Right - inner.Left) / 2);
 
-  // The shadow falls down on the screen, whatever way the slider lies.
+  // The shadow is always below the cap on the screen, whatever the orientation of the slider.
   const double soft = metrics_.ScaleFloat(2) + border, in = metrics_.ScaleFloat(1 / 3.0f);
   v_->SetFillColor(0x48000000);
   if (upright_) {
@@ -137,7 +137,7 @@ void TSliderPainter::SetCapGradient(const TCapHalf& c, bool face) {
   upper ? LumShade(48, 92) : LumShade(22, -64);
 }
 
-// --- Its mark
+// --- The mark on the cap
 
 void TSliderPainter::PaintCapPointer() {
   const double y = handle_.Top + (RoundToInt(handle_.Bottom - handle_.Top - thin_) >> 1);
@@ -188,11 +188,11 @@ void TSliderPainter::PaintCapPointer() {
   }
 }
 
-/// A slit that opens and glows while the slider lights up.
+/// Draws a slit that opens and glows while the slider lights up.
 void TSliderPainter::PaintOpening(double y) {
-  const double most = std::max((grooveBottom_ - grooveTop_) * 0.1 - thin_, thin_),
+  const double opening = std::max((grooveBottom_ - grooveTop_) * 0.1 - thin_, thin_),
                middle = (body_.Left + body_.Right) / 2;
-  const double half = most * fx_ + 0.75 * thin_, side = (body_.Right - body_.Left) / 2;
+  const double half = opening * fx_ + 0.75 * thin_, side = (body_.Right - body_.Left) / 2;
   DownRamp(y - half + 0.5, y + half - 0.5);
   Ramp(0xA0000000, 0x80000000);
   v_->FillRectangle(body_.Left, y - half, body_.Right, y + half);
@@ -210,7 +210,7 @@ void TSliderPainter::PaintOpening(double y) {
   v_->SetBlendMode(VectorBlendNormal);
 }
 
-/// Ridges: a dark row and a light one in turn.
+/// Draws ridges as alternating dark and light rows.
 void TSliderPainter::PaintGrid(double y) {
   const double end = (waistRight_ - waistLeft_) * 0.1, step = 2 * thin_;
   const int count = RoundToInt((2 * fx_ + grooveBottom_ - grooveTop_ + 0.25) / (2 * step));

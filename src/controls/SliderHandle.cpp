@@ -57,7 +57,7 @@ void TSliderPainter::PaintFlatCap() {
   const double down =
       std::nearbyint(height * slider_.HandleMiddle / 2) + (upright_ ? 0 : std::nearbyint(height * 0.05) * fx_);
 
-  // The shadow narrows downwards.
+  // The shadow gets narrower towards the bottom.
   const double end = std::min(0.2 * width + in, 0.5 * width), curve = end - 0.1 * width, bottom = h.Bottom + shadow_;
   v_->SetFillColor(ShadowColor);
   v_->BeginPath();
@@ -110,7 +110,7 @@ void TSliderPainter::PaintFlatCap() {
   PaintFlatPointer({inner.Left - bulge, inner.Top, inner.Right + bulge, inner.Bottom}, in);
 }
 
-/// A faint image of the filled rail where that goes on behind the handle's ends.
+/// Draws a faint reflection of the filled rail at the ends of the handle where the rail continues behind it.
 void TSliderPainter::PaintReflection(const TRectD& inner) {
   const TRectD& h = handle_;
   const double middle = (rail_.Left + rail_.Right) / 2;
@@ -149,7 +149,7 @@ void TSliderPainter::PaintSidePanels(const TRectD& inner, double bulge) {
   panel(h.Left, inner.Left, -2 * bulge);
   panel(h.Right, inner.Right, 2 * bulge);
 
-  // A light on the upper edge.
+  // Light on the upper edge.
   v_->SetFillColor(0x1AFFFFFF);
   v_->BeginPath();
   v_->MoveTo(h.Left, h.Top);
@@ -163,13 +163,13 @@ void TSliderPainter::PaintSidePanels(const TRectD& inner, double bulge) {
   if (!flat) FillRect(inner.Left, inner.Bottom - 1, inner.Right, inner.Bottom, 0x10FFFFFF);
 }
 
-/// From a dark line to a less dark one, two lines high.
+/// Sets a gradient for a carved line, two lines high: from dark to less dark.
 void TSliderPainter::LineRamp(double y, double lightest) {
   DownRamp(y - thin_ + 0.5, y + thin_ - 0.5);
   Ramp(0xB0000000, static_cast<TColor32>(lightest) << 24);
 }
 
-/// In the shades of what lies under it.
+/// Draws a carved line in shades of the pixels below it.
 void TSliderPainter::PaintEtchedLine(double y, double left, double right, double darkest) {
   DownRamp(y - thin_ + 0.5, y + thin_ - 0.5);
   image_.SetVectorAlphaGradient(0xFF808080, float(darkest * lum_), float(48 * lum_), 0, 0, VectorFillPaint);
@@ -178,7 +178,7 @@ void TSliderPainter::PaintEtchedLine(double y, double left, double right, double
   v_->SetBlendMode(VectorBlendNormal);
 }
 
-/// In the colour of the fill, in a dark groove that reaches out to both sides.
+/// Draws a line in the colour of the fill, in a dark groove that extends beyond it on both sides.
 void TSliderPainter::PaintColorLine(double y, double left, double right, double out) {
   v_->SetBlendMode(VectorBlendHardLight);
   DownRamp(y - thin_ + 0.5, y + 1.5 * thin_ - 0.5);

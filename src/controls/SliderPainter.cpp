@@ -188,7 +188,7 @@ void TSliderPainter::PaintPauses() {
     const TColor32 color = lit ? fill_ : railShade_;
     for (const bool second : {false, true}) {
       if (second ? slider_.RulerPan > 0 : slider_.RulerPan < 0) continue;
-      const double middle = place + 0.5;  // of its row of pixels
+      const double middle = place + 0.5;  // the middle of its row of pixels
       switch (style) {
         case VSPS_Dot: {
           const double size = scaled(3), radius = size / 2 + 0.5, out = radius - size - gap;
@@ -205,7 +205,7 @@ void TSliderPainter::PaintPauses() {
           break;
         }
         default: {
-          // Half an ellipse that opens towards the rail.
+          // Half an ellipse, open towards the rail.
           const double radius = (scaled(5) - line_) / 2, in = line_ / 2 + radius - scaled(3);
           v_->SetLineWidth(line_);
           v_->SetLineColor(color);
@@ -229,7 +229,7 @@ void TSliderPainter::PaintRuler() {
   if (inwards) sides[0] = {layout_.ZoneLeft, -sides[0].Length}, sides[1] = {layout_.ZoneRight, -sides[1].Length};
   const double small = style == VSRU_Transparent ? 1 : inwards ? 0.5 : 2.0 / 3;
 
-  double from = 1, to = 0;  // lit
+  double from = 1, to = 0;  // the range in which marks are lit
   if (HasLook(vwFillRuler)) {
     const auto range = slider_.GetFillRange(layout_, slider_.TargetPos());
     from = range.From;
@@ -237,14 +237,14 @@ void TSliderPainter::PaintRuler() {
   } else if (slider_.PauseStepStyle == VSPS_InRuler && !slider_.PausesOff() && slider_.ValueIsAtPause()) {
     from = to = layout_.At(slider_.TargetPos());
   }
-  constexpr double nearly = 0.01;
+  constexpr double tolerance = 0.01;
   for (int i = 0; i < 2; ++i) {
     if (!drawn[i]) continue;
     const TRulerSide& side = sides[i];
     for (const TRulerStep& mark : slider_.RulerMarks()) {
       double y = layout_.At(mark.Position);
       const bool big = mark.Length < 0;
-      const bool lit = from <= to && slider_.Snapped(y, vwSnapRuler) >= from - nearly && y <= to + nearly + 0.5;
+      const bool lit = from <= to && slider_.Snapped(y, vwSnapRuler) >= from - tolerance && y <= to + tolerance + 0.5;
       y = slider_.Snapped(y, vwSnapRuler) - (thin_ - 1) / 2 - half_;
       const double end = side.From + std::abs(mark.Length) * (big ? 1 : small) * side.Length;
       Mark({std::min(side.From, end), y, std::max(side.From, end), y + thin_}, lit ? fill_ : railShade_,
@@ -254,7 +254,7 @@ void TSliderPainter::PaintRuler() {
   }
 }
 
-/// Between the marks, up to the line that joins their ends.
+/// Fills the areas between the marks, up to the line that joins their ends.
 void TSliderPainter::PaintRulerBands(const TRulerSide& side, double part) {
   v_->SetFillColor((railShade_ & NoAlpha) | 0x38000000);
   const auto& marks = slider_.RulerMarks();

@@ -5,7 +5,7 @@
 
 namespace meshlo {
 
-/// Draws a slider in one pass, from the back to the front. Colours have red in the low byte.
+/// Draws a slider in one pass, from back to front. Colours have red in the low byte.
 class TSliderPainter {
  public:
   TSliderPainter(TVectorSlider& slider, TDIB& image);
@@ -15,15 +15,15 @@ class TSliderPainter {
   static constexpr TColor32 Opaque = 0xFF000000, NoAlpha = 0x00FFFFFF;
   using TMarks = TVectorSlider::TPauseMarks;
 
-  // What all layers use. Vector shapes of a turned frame take its coordinates.
+  // Used by all layers. After TurnFrame, vector shapes use the coordinates of TSliderLayout.
   void TurnFrame();
   bool HasLook(TVectorWheelOption option) const { return slider_.HasLook(option); }
   void FillRect(double left, double top, double right, double bottom, TColor32 color);
   void FillWith(const TRectD& r) { v_->FillRectangle(r.Left, r.Top, r.Right, r.Bottom); }
-  /// A mark, in the frame's coordinates.
+  /// Draws a mark. Its coordinates are those of TSliderLayout.
   void Mark(const TRectD& rect, TColor32 color, int alpha = 256);
   void Dot(double x, double y, double radius, TColor32 color);
-  /// A bar whose ends bulge outwards.
+  /// Draws a bar whose ends bulge outwards.
   void Capsule(const TRectD& r, double bulge);
   void FillCapsule(const TRectD& r, double bulge);
 
@@ -39,7 +39,8 @@ class TSliderPainter {
   void PaintRulerBands(const TRulerSide& side, double part);
 
   // Handle
-  /// From one shade of the handle's colour to another, in levels; `lum` levels go with its luminance.
+  /// These set a gradient of brightness levels, relative to the colour of the handle. LumShade multiplies the levels
+  /// with the luminance of the handle.
   void Shade(double from, double to, double curve = 0);
   void LumShade(double from, double to, double curve = 0) { Shade(from * lum_, to * lum_, curve); }
   void Ramp(TColor32 from, TColor32 to, double curve = 0, int flags = 0);
@@ -53,7 +54,7 @@ class TSliderPainter {
 
   void PaintFaderCap();
   void RoundedShape(const TRectD& r, double ax, double ay);
-  /// One half of the cap, from its end to the groove. Down is 1 for the upper one and -1 for the lower one.
+  /// One half of the cap, from its end to the groove. Down is 1 for the upper half and -1 for the lower one.
   struct TCapHalf {
     double Left, Right, End, Groove, Waist, CornerX, CornerY, Bend, Down;
   };
@@ -77,19 +78,19 @@ class TSliderPainter {
   const TDispMetrics& metrics_;
   const bool upright_;
   const double line_, thin_;  // widths of lines
-  const double half_;         // moves shapes with an even line onto the pixels
+  const double half_;         // aligns shapes with whole pixels if lines have an even width
   const double fx_;           // 0 to 1, while the slider lights up
   TSliderLayout layout_;
   TRectD rail_;
   TColor32 fill_, railColor_, railShade_;
   double fillFrom_, fillTo_, shadow_;
-  TRectD filled_{};        // the capsule of the fill,
-  double fillBulge_ = -1;  // below 0 when there is none
+  TRectD filled_{};        // the filled part of the rail
+  double fillBulge_ = -1;  // negative if nothing is filled
 
   TRectD handle_{};
   TColor32 handleColor_;
   double lum_;
-  // Of fader caps
+  // For fader caps
   TRectD body_{};
   double waistLeft_ = 0, waistRight_ = 0, waistIn_ = 0;
   double grooveTop_ = 0, grooveBottom_ = 0;

@@ -35,7 +35,7 @@ void TSpectrogram::Draw(TDIB& image, const TRect& rect, const TWAVSample& sample
   const int jobs = threads_ ? std::clamp(columns / 2, 1, threads_->ThreadCount()) : 1;
   jobs_.resize(static_cast<std::size_t>(jobs));
   for (TJob& job : jobs_) {
-    const auto bins = static_cast<std::size_t>(size) / 2 + 3;  // the last band reaches beyond the highest one
+    const auto bins = static_cast<std::size_t>(size) / 2 + 3;  // the last band extends beyond the highest bin
     job.Frames.resize(static_cast<std::size_t>(size));
     job.Sum.assign(bins, 0);
     job.Power.resize(bins);
@@ -52,8 +52,8 @@ void TSpectrogram::Draw(TDIB& image, const TRect& rect, const TWAVSample& sample
 }
 
 void TSpectrogram::SetHeight(int height) {
-  constexpr int most = 2048, least = 8;
-  const int size = std::clamp((height + 1) * 3 / 2, least, most);
+  constexpr int maxSize = 2048, minSize = 8;
+  const int size = std::clamp((height + 1) * 3 / 2, minSize, maxSize);
   shortest_ = 2 * size;
   const int order = FFTOrder(2 * size);
   lines_.clear();
@@ -105,8 +105,8 @@ void TSpectrogram::DrawColumn(int x, TJob& job) const {
       for (int bin = line.First + 1; bin < line.Last; ++bin) inner += power[bin];
       const float sum =
           power[line.Last] * line.LastWeight + inner * line.InnerWeight + power[line.First] * line.FirstWeight;
-      constexpr float least = 1e-14f;
-      const float loudness = std::log10(std::max(sum * p.PowerScale, least)) * decibelLevels;
+      constexpr float minPower = 1e-14f;
+      const float loudness = std::log10(std::max(sum * p.PowerScale, minPower)) * decibelLevels;
       level = std::max(p.Levels + RoundToInt(loudness), 0);
     }
     if (Palette.empty()) {
@@ -118,7 +118,7 @@ void TSpectrogram::DrawColumn(int x, TJob& job) const {
   }
 }
 
-/// True for silence.
+/// Returns whether the frames are silent.
 bool TSpectrogram::Analyse(std::int64_t centre, TJob& job, float* power) const {
   const int length = bank_.WindowLength();
   picture_->Sample.ReadFloats(centre - length / 2, length, 1, job.Frames.data());

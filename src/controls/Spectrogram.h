@@ -12,13 +12,13 @@ namespace meshlo {
 
 class TWAVSample;
 
-/// Draws what frequencies a sample has: time runs to the right, high frequencies are on top. The columns are shared out
-/// to the threads for drawing.
+/// Draws the spectrogram of a sample, with time from left to right and high frequencies at the top. The threads for
+/// drawing share the columns.
 class TSpectrogram {
  public:
   float DecibelRange = 96;
-  int AnalysisSpan = 1024;      // frames of a column that are looked at, at most, unless one look takes more
-  std::vector<TPixel> Palette;  // from silence to full scale; shades of the colour when it is empty
+  int AnalysisSpan = 1024;      // maximum number of frames analysed for a column, but at least one window
+  std::vector<TPixel> Palette;  // from silence to full scale; if empty, shades of the colour
 
   TSpectrogram();
   ~TSpectrogram();
@@ -28,7 +28,7 @@ class TSpectrogram {
   void Draw(TDIB& image, const TRect& rect, const TWAVSample& sample, TPixel color, float gain);
 
  private:
-  /// A row of pixels: a band between two bins, which belong to it in part, with those in between.
+  /// The frequency band of a row of pixels: the bins from First to Last, of which only the inner ones count in full.
   struct TLine {
     int First, Last;
     float FirstWeight, InnerWeight, LastWeight;
@@ -36,7 +36,7 @@ class TSpectrogram {
   struct TJob {
     std::vector<float> Frames, Sum, Power, Scratch;
   };
-  /// What all columns of a picture share.
+  /// The data that all columns of a picture share.
   struct TPicture {
     TDIB& Image;
     const TWAVSample& Sample;
@@ -44,7 +44,7 @@ class TSpectrogram {
     int Left, Top;
     TPixel Color;
     double FramesPerPixel;
-    std::vector<std::int64_t> Offsets;  // of the frames that are analysed, from the middle of a column
+    std::vector<std::int64_t> Offsets;  // positions of the analysis windows, in frames from the middle of a column
     float PowerScale;
     int Levels;
   };
@@ -57,8 +57,8 @@ class TSpectrogram {
   static void Worker(void* self, ThreadSlot* slot);
 
   TFFTBank bank_;
-  int shortest_ = 0;          // frames that are analysed at once, at least
-  std::vector<TLine> lines_;  // the highest first
+  int shortest_ = 0;          // the shortest analysis window, in frames
+  std::vector<TLine> lines_;  // the highest frequencies first
   IThreadBank* threads_ = nullptr;
   ThreadBlock* block_ = nullptr;
   std::vector<TJob> jobs_;

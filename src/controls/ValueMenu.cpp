@@ -38,7 +38,7 @@ void TypeInValue(TCustomSelector* selector) {
   if (read) ChangeByUser(selector, value);
 }
 
-/// An entry that outlives its control does nothing.
+/// A menu item that does nothing if its control has been deleted.
 class TValueMenuItem : public TQuickMenuItem {
   MESHLO_CLASS(TValueMenuItem, TQuickMenuItem)
  public:

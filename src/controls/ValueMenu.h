@@ -5,8 +5,8 @@
 
 namespace meshlo {
 
-/// Reset, copy, paste and type in, for a control's value. They replace all items from `index` on: called whenever the
-/// menu opens.
+/// Adds items that reset, copy, paste and type in the value of a control. Call it whenever the menu opens: it replaces
+/// all items from `index` on.
 void AddValueMenuItems(TCustomSelector* selector, TQuickPopupMenu* menu, int index);
 
 }  // namespace meshlo

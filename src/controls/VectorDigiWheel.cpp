@@ -138,7 +138,7 @@ void TVectorDigiWheel::PaintArrows(TDIB& image, const TRect& column, TColor32 fa
   const double fx = FXLevel(), width = column.Width(), height = column.Height();
   const TPixel color = SwapRedBlueOpaque(ColorAddBrightness(face, -30 - RoundToInt(fx * 30)));
   const double x = (width - 1) / 2 + column.Left;
-  // They part while the wheel lights up.
+  // The arrows move apart while the wheel lights up.
   const double away = std::nearbyint(height / 3) - std::nearbyint(height * 0.15) * fx;
   const auto arrow = [&](double y, double angle) {
     if (ArrowStyle == VDWA_Hollow) {

@@ -8,15 +8,15 @@ namespace meshlo {
 enum TVectorDigiWheelStyle : std::uint8_t { VDWS_Default, VDWS_Simple, VDWS_Transparent, VDWS_SoberOutline };
 enum TVectorDigiWheelArrowStyle : std::uint8_t { VDWA_None, VDWA_Default, VDWA_Hollow };
 
-/// A set.
+/// A set of options.
 using TVectorDigiOptions = std::uint8_t;
-constexpr TVectorDigiOptions vdVCenterUpper = 1;  // capitals and digits stand in the middle
+constexpr TVectorDigiOptions vdVCenterUpper = 1;  // centres capitals and digits vertically
 
-/// Paints the text in its place.
+/// Draws the area of the text instead of the wheel.
 using TOnVectorDigiPaint = Event<void(TObject* sender, const TRectD& rect)>;
 
-/// A small field with a number that is dragged, stepped at its arrows, or typed while the mouse holds it. Public fields
-/// show with the next paint.
+/// A small field with a number. The user can drag the number, step it with the arrows, or type digits while holding the
+/// mouse button. Changes of public fields take effect at the next paint.
 class TVectorDigiWheel : public TCustomWheel {
   MESHLO_CLASS(TVectorDigiWheel, TCustomWheel)
  public:
@@ -25,8 +25,8 @@ class TVectorDigiWheel : public TCustomWheel {
   TVectorDigiWheelStyle Style = VDWS_Default;
   TVectorDigiWheelArrowStyle ArrowStyle = VDWA_Default;
   TQuickBorderStyleEx BorderStyleEx = 0;
-  TTextAlign TextAlign = ttaRight;  // with ttaLeft the arrows stand on the left
-  int ArrowGutter = 9;              // their room, in pixels
+  TTextAlign TextAlign = ttaRight;  // ttaLeft moves the arrows to the left side
+  int ArrowGutter = 9;              // the width of their area in pixels
   TVectorDigiOptions VectorOptions = vdVCenterUpper;
   TBtnCorners Corners{};
 
@@ -36,11 +36,11 @@ class TVectorDigiWheel : public TCustomWheel {
   void Loaded() override;
   void ChangeScale(int m, int d) override;
 
-  /// Is shown as three dots.
+  /// The value that is shown as three dots.
   int NullValue() const { return nullValue_; }
   void SetNullValue(int value);
   void ChangeValue(int value, bool notify) override;
-  /// By whole numbers, whatever MoveSpeed is.
+  /// Changes the value by one for each notch of the mouse wheel, whatever MoveSpeed is.
   void StepBy(int count) override;
 
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
@@ -57,14 +57,14 @@ class TVectorDigiWheel : public TCustomWheel {
   void TypeDigit(char16_t digit);
   TColor32 GetFaceColor();
   void PaintFrame(TDIB& image, TColor32 face);
-  /// Where the arrows are; empty without them.
+  /// Returns the area of the arrows, which is empty if there are none.
   TRect GetArrowColumn() const;
   bool IsOverArrows(int x) const;
   void PaintArrows(TDIB& image, const TRect& column, TColor32 face);
 
   int nullValue_ = -1;
   bool overArrows_ = false;
-  String typed_;  // since the press
+  String typed_;  // digits typed since the mouse button was pressed
 };
 
 }  // namespace meshlo

@@ -37,11 +37,11 @@ void TVectorSlider::ChangeScale(int m, int d) {
   const TControlWatch self(this);
   Super::ChangeScale(m, d);
   if (self) SetRulerSteps(RulerBigSteps(), RulerSmallSteps());
-  if (self) KeepOdd(odd);
+  if (self) KeepParity(odd);
 }
 
-/// The rail stays on a pixel, or between two.
-void TVectorSlider::KeepOdd(bool odd) {
+/// Keeps the width across the rail odd or even, so that the rail stays on a pixel or between two pixels.
+void TVectorSlider::KeepParity(bool odd) {
   const int width = Upright() ? (Width() & ~1) | odd : Width(), height = Upright() ? Height() : (Height() & ~1) | odd;
   if (width != Width() || height != Height()) SetBoundsAligning(this, Left(), Top(), width, height);
 }
@@ -93,7 +93,7 @@ TSliderLayout TVectorSlider::GetLayout() const {
   l.HandleLeft = -l.HandleRight;
   l.Shadow = std::nearbyint(std::max(handleSize_, width) * ShadowSize);
 
-  // The handle stays inside at both ends.
+  // At both ends of the rail, the handle stays inside the control.
   const bool carved = RailStyle == VSR_Carved;
   const double margin = carved ? std::nearbyint(l.Across * 0.15) : 0, edge = carved ? metrics.ScaleFloor(3) : 0;
   l.RailLeft = (l.Across - RailSize) / 2;
@@ -101,15 +101,15 @@ TSliderLayout TVectorSlider::GetLayout() const {
   l.RailTop = margin - l.HandleTop;
   l.RailBottom = l.Along - l.HandleBottom + 1 - margin;
   l.Start = l.RailBottom - 1;
-  l.Way = std::min(0.0, l.RailTop - l.Start);
+  l.Travel = std::min(0.0, l.RailTop - l.Start);
 
-  // The rail makes room for the ruler on one side.
+  // The rail moves to make room for the ruler on one side.
   const double pan = std::clamp(RulerPan, -1.0f, 1.0f);
   const double room = l.Across - RailSize - 2 * RailOutline - 6 * metrics.LineWidthF - 2 * edge, half = room * pan / 2;
   l.ZoneRight = l.Across;
   if (pan < 0) l.ZoneLeft = pan <= -1 ? l.Across : -std::min(0.0, std::nearbyint(half));
   if (pan > 0) l.ZoneRight = pan >= 1 ? 0 : l.Across - std::max(0.0, std::nearbyint(half));
-  const double free = (l.Across - width) / 2 - edge;  // beside the handle
+  const double free = (l.Across - width) / 2 - edge;  // the space beside the handle
   if (!HasLook(vwAltRulerPan) && free > 0) {
     const double shift = std::nearbyint(std::clamp(half, -free, free));
     l.RailLeft += shift;
@@ -122,15 +122,15 @@ void TVectorSlider::UpdateExtent() {
   const TSliderLayout l = GetLayout();
   const TDispMetrics& metrics = DispMetrics();
   TRect extent = GetLocalRect(this);
-  // The handle may be wider than the control, and it has a soft edge. Its shadow falls down.
+  // The handle may be wider than the control and has a soft edge. Its shadow is below it.
   const int first = -RoundUpToInt(-(l.RailMiddle() + l.HandleLeft)) - 1;
   const int last = RoundUpToInt(l.RailMiddle() + l.HandleRight) + 1, shadow = RoundUpToInt(l.Shadow);
-  // A handle that opens while it is held gets a line longer.
+  // A handle that opens while it is held becomes longer by the width of a line.
   const int more = pointerStyle_ == VSP_Opening || pointerStyle_ == VSP_Opening2 ? metrics.LineWidth : 0;
   extent = Union(extent, Upright() ? TRect{first, -more, last, Height() + shadow + more}
                                    : TRect{-more, first, Width() + more, last + shadow});
   if (!Pauses().empty() && PauseStepStyle > VSPS_None) {
-    // Its marks stand beside the control.
+    // The marks of pauses are beside the control.
     const int size = PauseStepStyle == VSPS_Dot || PauseStepStyle == VSPS_HorseShoe ? 3
                      : PauseStepStyle == VSPS_Bar                                   ? 1
                                                                                     : 2;
@@ -139,7 +139,7 @@ void TVectorSlider::UpdateExtent() {
     if (RulerPan <= 0) Upright() ? extent.Right += out : extent.Bottom = std::max(extent.Bottom, Height() + out);
   }
   if (extent == extent_) return;
-  Invalidate();  // what it covered until now
+  Invalidate();  // repaints the area covered so far
   extent_ = extent;
   InvalidateParentPaintList(this);
   if (Parent()) InvalidateThroughHost(this);
@@ -159,14 +159,14 @@ TRectD TVectorSlider::FrameToControl(const TRectD& r) const {
   return Upright() ? r : TRectD{Width() - r.Bottom, r.Left, Width() - r.Top, r.Right};
 }
 
-/// The length of the rail is a multiple of the ruler's steps; the middle of the control stays.
+/// Makes the length of the rail a multiple of the ruler's steps. The middle of the control stays in its place.
 void TVectorSlider::UpdateRulerPauses() {
   Super::UpdateRulerPauses();
   if (!Has(wwAutoSize) || IsLoading() || RulerMarks().size() < 2) return;
-  const double step = RulerMarks()[1].Position, way = std::nearbyint(-GetLayout().Way);
-  const double pixels = std::nearbyint(way * step);
+  const double step = RulerMarks()[1].Position, travel = std::nearbyint(-GetLayout().Travel);
+  const double pixels = std::nearbyint(travel * step);
   if (pixels < 1) return;  // more marks than pixels
-  const int more = RoundToInt(pixels * std::nearbyint(1 / step) - way), before = RoundToInt(-more / 2.0);
+  const int more = RoundToInt(pixels * std::nearbyint(1 / step) - travel), before = RoundToInt(-more / 2.0);
   if (Upright()) {
     SetBoundsAligning(this, Left(), Top() + before, Width(), Height() + more);
   } else {
@@ -185,14 +185,14 @@ int TVectorSlider::GetIncModeStep(int coordinate) {
   const int inherited = Super::GetIncModeStep(coordinate);
   if (!Has(wwSliderIncMode)) return inherited;
   const TSliderLayout l = GetLayout();
-  int at = DragsAcross() ? Width() - 1 - coordinate : coordinate;
-  if (Has(wwFlipOrientation)) at = RoundToInt(at * l.Along / l.Across);  // the short way stands for the long one
+  int at = DragsHorizontally() ? Width() - 1 - coordinate : coordinate;
+  if (Has(wwFlipOrientation)) at = RoundToInt(at * l.Along / l.Across);  // scales the short side to the long one
   TRectD handle = GetHandleRect(l, TargetPos());
   const double around = (handle.Bottom - handle.Top) * 0.2;
   handle.Top -= around;
   handle.Bottom += around;
   if (Drag() != TDrag::None) {
-    // The steps end under the pointer.
+    // The steps stop under the pointer.
     SetStepTarget(Min() + RoundToInt((double(Max()) - Min()) * l.PosAt(at)));
     handle.Top = std::nearbyint(l.At(TargetPos()));
     handle.Bottom = handle.Top + 1;
@@ -205,7 +205,7 @@ int TVectorSlider::GetIncModeStep(int coordinate) {
 int TVectorSlider::StepTick(int interval) {
   const TControlWatch self(this);
   interval = Super::StepTick(interval);
-  if (self) SendMouseMoveAtCursor(this);  // the handle moved under it
+  if (self) SendMouseMoveAtCursor(this);  // the handle has moved under the pointer
   return interval;
 }
 
@@ -213,7 +213,7 @@ void TVectorSlider::SetDisplayPos(double value) {
   if (!Has(wwInvalidateHandle)) return Super::SetDisplayPos(value);
   const TSliderLayout l = GetLayout();
   const TRectD a = GetHandleRect(l, DisplayPos()), b = GetHandleRect(l, value);
-  // All across the slider, for the marks at the handle's sides.
+  // Include the full width of the slider, because of the marks at the sides of the handle.
   const TRectD between = FrameToControl({0, std::min(a.Top, b.Top), l.Across, std::max(a.Bottom, b.Bottom)});
   const TControlWatch self(this);
   StoreDisplayPos(value);
@@ -237,7 +237,7 @@ TCustomWheel::TPauseMarks TVectorSlider::GetPauseMarkMode() const {
 void TVectorSlider::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   TPoint* back = Drag() == TDrag::Mouse ? CursorDragReturn() : nullptr;
   if (back && !Has(wwNoMouseRelocation) && !IsIgnoredExtraMouseEvent(this, shift)) {
-    // The pointer comes back at the handle.
+    // The pointer reappears at the handle.
     const int at = RoundToInt(GetLayout().At(TargetPos()));
     const TPoint handle = ClientToScreen(Upright() ? TPoint{0, at} : TPoint{Width() - 1 - at, 0});
     (Upright() ? back->Y : back->X) = Upright() ? handle.Y : handle.X;
@@ -268,9 +268,9 @@ void TVectorSlider::RandomizeStyle() {
     HandleSizeAspect = RandomPart() + 1;
   } else {
     HandleSizeAspect = (RandomPart() * 2 + 1) / 3;
-    const int least = RoundToInt(across / (2.5 * HandleSizeAspect));
+    const int minSize = RoundToInt(across / (2.5 * HandleSizeAspect));
     SetHandleSize(
-        std::min(RoundToInt(across * 0.9), std::max(least, RoundToInt((RandomPart() * 0.5 + 0.25) * across))));
+        std::min(RoundToInt(across * 0.9), std::max(minSize, RoundToInt((RandomPart() * 0.5 + 0.25) * across))));
   }
   RulerPan = (RandomPart() * 2 - 1) * float(RandomBelow(2));
   VectorOptions &= ~vwFillRail;

@@ -7,7 +7,7 @@
 namespace meshlo {
 
 enum TVectorSliderPauseStepStyle : std::uint8_t {
-  VSPS_InRuler,  // the ruler's mark is lit
+  VSPS_InRuler,  // lights the mark of the ruler
   VSPS_None,
   VSPS_Dot,
   VSPS_Bar,
@@ -36,19 +36,19 @@ enum TVectorSliderRailStyle : std::uint8_t {
 
 enum TVectorSliderHandleStyle : std::uint8_t {
   VSH_None,
-  VSH_Classic,  // the caps of faders
+  VSH_Classic,  // fader caps from here on
   VSH_ClassicAlt,
   VSH_ClassicChromed,
-  VSH_Mixer,  // flat ones
+  VSH_Mixer,  // flat caps from here on
   VSH_Flat,
-  VSH_SoftBumpKnob,  // round ones, square from here on
+  VSH_SoftBumpKnob,  // round knobs; from here on, handles are as wide as long
   VSH_ChromeKnob,
   VSH_ChromeKnob2,
   VSH_SimpleEqKnob,
   VSH_PointUp,
 };
 
-/// The mark on the handle. No handle knows all of them.
+/// The mark on the handle. Each handle style supports only some of these.
 enum TVectorSliderPointerStyle : std::uint8_t {
   VSP_None,
   VSP_CarvedLine,
@@ -65,34 +65,34 @@ enum TVectorSliderPointerStyle : std::uint8_t {
   VSP_ColorDots,
 };
 
-/// What a handler may change before a slider is painted. The filled part counts in pixels from the end of the greatest
-/// value.
+/// The parameters that a handler can change before a slider is painted. The filled part is in pixels, counted from the
+/// end with the greatest value.
 struct TParams_VectorSlider {
   TColor32 FillColor;  // opaque
   float FillStart, FillEnd;
   float ShadowSize;  // of the handle, in pixels
 };
 using TOnAdjustParams_VectorSlider = Event<void(TObject* sender, TParams_VectorSlider& params)>;
-/// For VSR_Line: the filled part runs from the rectangle's top to its bottom.
+/// Changes the filled part of a VSR_Line, which extends from the top to the bottom of the rectangle.
 using TOnAdjustFilling = Event<void(TObject* sender, TColor& color, TColor& pressedColor, TRect& rect)>;
 
-/// Lengths in the slider's own frame, in which it stands upright: x runs across the rail, and the value grows towards
-/// smaller y. A horizontal slider is this one turned to the right.
+/// The layout of a slider as if it were vertical: x runs across the rail, and greater values have a smaller y. For a
+/// horizontal slider, everything is turned clockwise.
 struct TSliderLayout {
   double Across, Along;  // the control's size
   double RailLeft, RailTop, RailRight, RailBottom;
-  double HandleLeft, HandleTop, HandleRight, HandleBottom;  // from the middle of the rail and the value's place
-  double ZoneLeft, ZoneRight;                               // for ruler and pause marks
-  double Start, Way;  // where the smallest value is, and how far to the greatest: negative
+  double HandleLeft, HandleTop, HandleRight, HandleBottom;  // relative to the middle of the rail and to the value
+  double ZoneLeft, ZoneRight;                               // for marks of the ruler and the pauses
+  double Start, Travel;  // position of the smallest value, and distance to the greatest, which is negative
   double Shadow;
 
-  double At(double pos) const { return Start + pos * Way; }
-  double PosAt(double y) const { return Way == 0 ? 0 : std::clamp((y - Start) / Way, 0.0, 1.0); }
+  double At(double pos) const { return Start + pos * Travel; }
+  double PosAt(double y) const { return Travel == 0 ? 0 : std::clamp((y - Start) / Travel, 0.0, 1.0); }
   double RailMiddle() const { return (RailLeft + RailRight) / 2; }
 };
 
-/// A fader, put together from a rail, a ruler, a handle and a mark on it, of many styles. Changes of public fields show
-/// with the next paint.
+/// A slider that consists of a rail, a ruler, a handle and a mark on the handle, each in many styles. Changes of public
+/// fields take effect at the next paint.
 class TVectorSlider : public TBaseVectorWheel {
   MESHLO_CLASS(TVectorSlider, TBaseVectorWheel)
  public:
@@ -102,17 +102,17 @@ class TVectorSlider : public TBaseVectorWheel {
   TVectorSliderPauseStepStyle PauseStepStyle = VSPS_Dot;
   TVectorSliderRulerStyle RulerStyle = VSRU_RulerOut;
   TVectorSliderRailStyle RailStyle = VSR_Line;
-  int RailSize = 2;               // across, in pixels
+  int RailSize = 2;               // the width in pixels
   int RailPressedSize = 2;        // while the slider lights up
-  float RailOutline = 1;          // of gauges, in lines
-  float RulerPan = 0;             // -1 to 1: the ruler has its room on the left or on the right
-  float HandleSizeAspect = 0.6f;  // its width in parts of its length
-  float HandlePinch = 0;          // how far its waist goes in, in parts of the width
-  float HandleMiddle = 0.7f;      // the length of the waist
+  float RailOutline = 1;          // for gauges, in line widths
+  float RulerPan = 0;             // -1: the ruler is to the right of the rail; 1: to the left
+  float HandleSizeAspect = 0.6f;  // width relative to length
+  float HandlePinch = 0;          // depth of the waist at each side, relative to the width
+  float HandleMiddle = 0.7f;      // the part of the length above and below the waist
   float HandleBorder = 0;
   float HandleCornerSize = 0;
   float HandleCornerAspect = 1;
-  float ShadowSize = 0.2f;  // in parts of the handle
+  float ShadowSize = 0.2f;  // relative to the size of the handle
 
   using Super::Create;
   void Create(TComponent* owner) override;
@@ -120,7 +120,7 @@ class TVectorSlider : public TBaseVectorWheel {
   void ChangeScale(int m, int d) override;
   void SetOrientation(TTrackBarOrientation value) override;
 
-  /// Along the rail, in pixels.
+  /// The length along the rail, in pixels.
   int HandleSize() const { return handleSize_; }
   void SetHandleSize(int value);
   TVectorSliderHandleStyle HandleStyle() const { return handleStyle_; }
@@ -129,7 +129,7 @@ class TVectorSlider : public TBaseVectorWheel {
   void SetPointerStyle(TVectorSliderPointerStyle value);
   TColor FillColor() const { return fillColor_; }
   void SetFillColor(TColor value) { SetSliderColor(fillColor_, value); }
-  /// The colours that the slider turns to while it lights up; clNone for no change.
+  /// The colours while the slider is lit up, or clNone for no change.
   TColor FillPressedColor() const { return fillPressedColor_; }
   void SetFillPressedColor(TColor value) { SetSliderColor(fillPressedColor_, value); }
   TColor HandleColor() const { return handleColor_; }
@@ -166,7 +166,7 @@ class TVectorSlider : public TBaseVectorWheel {
   TFill GetFillRange(const TSliderLayout& layout, double pos) const;
   TRectD FrameToControl(const TRectD& rect) const;
   void SetSliderColor(TColor& field, TColor value);
-  void KeepOdd(bool odd);
+  void KeepParity(bool odd);
 
   TVectorSliderHandleStyle handleStyle_ = VSH_Classic;
   TVectorSliderPointerStyle pointerStyle_ = VSP_CarvedLine;

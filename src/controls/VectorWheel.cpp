@@ -46,7 +46,7 @@ void TVectorWheel::Loaded() {
 
 void TVectorWheel::Resize() {
   if (HasLook(vwRaiseCap)) {
-    // A negative dent makes the cap grow as large as the knob.
+    // With a negative size of the dents, the cap grows until it is as large as the knob.
     const double cap = std::max(1, RoundToInt(double(Width()) * CapSize));
     DentSize = static_cast<float>((cap - Width()) / cap);
   }
@@ -58,7 +58,7 @@ void TVectorWheel::ChangeScale(int m, int d) {
   const int odd = Width() & 1;
   Super::ChangeScale(m, d);
   if (!self) return;
-  // The centre stays on a pixel, or between two.
+  // Keep the width odd or even, so that the centre stays on a pixel or between two pixels.
   if ((Width() & 1) != odd) SetBoundsAligning(this, Left(), Top(), (Width() & ~1) | odd, (Height() & ~1) | odd);
 }
 
@@ -126,11 +126,11 @@ std::optional<TCustomWheel::TPointValue> TVectorWheel::ValueAtPoint(int x, int y
   if (Has(wwNoRightClick)) return std::nullopt;
   double radius;
   const TPointD from = FromCentre(x, y, radius);
-  double way = StartAngle - std::atan2(-from.Y, from.X);
-  way -= std::floor(way / (2 * Pi)) * 2 * Pi;
-  double part = way / Span();
-  // In the gap the nearer end counts.
-  if (part > 1) part = way - Span() > 2 * Pi - way ? 0 : 1;
+  double angle = StartAngle - std::atan2(-from.Y, from.X);
+  angle -= std::floor(angle / (2 * Pi)) * 2 * Pi;
+  double part = angle / Span();
+  // In the gap, use the value of the nearer end.
+  if (part > 1) part = angle - Span() > 2 * Pi - angle ? 0 : 1;
   return TPointValue{Min() + RoundToInt((double(Max()) - Min()) * part), false};
 }
 
@@ -138,9 +138,9 @@ int TVectorWheel::GetIncModeStep(int coordinate) {
   SetStepTarget(NoDefaultValue);
   if (!Has(wwIncMode)) return 0;
   const int top = -HotSides().Y, bottom = std::min(Width(), Height()) + HotSides().Y, height = bottom - top;
-  const int third = std::max(4, height / 3), eighth = std::max(4, height / 8), least = Drag() == TDrag::None ? 0 : 1;
-  if (coordinate < top + third) return std::max(least, top + eighth - coordinate);
-  if (coordinate > bottom - 1 - third) return std::min(-least, bottom - 1 - eighth - coordinate);
+  const int third = std::max(4, height / 3), eighth = std::max(4, height / 8), minStep = Drag() == TDrag::None ? 0 : 1;
+  if (coordinate < top + third) return std::max(minStep, top + eighth - coordinate);
+  if (coordinate > bottom - 1 - third) return std::min(-minStep, bottom - 1 - eighth - coordinate);
   return 0;
 }
 
@@ -164,7 +164,7 @@ void TVectorWheel::UpdateExtent() {
   TKnobPainter painter(*this, *nowhere);
   painter.Paint();
   if (painter.Extent() == extent_) return;
-  Invalidate();  // what it covered until now
+  Invalidate();  // repaints the area covered so far
   extent_ = painter.Extent();
   InvalidateParentPaintList(this);
   if (Parent()) InvalidateThroughHost(this);

@@ -7,7 +7,7 @@
 namespace meshlo {
 
 enum TVectorWheelPauseStepStyle : std::uint8_t {
-  VWPS_InRuler,  // the ruler's mark is lit
+  VWPS_InRuler,  // lights the mark of the ruler
   VWPS_None,
   VWPS_Dot,
   VWPS_Arc,
@@ -30,7 +30,7 @@ enum TVectorWheelRailStyle : std::uint8_t {
   VWR_LineStartEnd,
 };
 
-/// The outline of the body that turns.
+/// The outline of the rotating body.
 enum TVectorWheelGearStyle : std::uint8_t { VWG_None, VWG_Smooth, VWG_Cog, VWG_Dented };
 
 enum TVectorWheelGearTexture : std::uint8_t {
@@ -91,23 +91,24 @@ enum TVectorWheelPointerStyle : std::uint8_t {
   VWP_MediumLine,
 };
 
-/// What a handler may change before a knob is painted.
+/// The parameters that a handler can change before a knob is painted.
 struct TParams_VectorWheel {
   TColor32 FillColor;  // opaque
 };
 using TOnAdjustParams_VectorWheel = Event<void(TObject* sender, TParams_VectorWheel& params)>;
-/// A second sector on a gauge, from one angle to another. `a` is where the knob points.
+/// Adds a second sector to a gauge, from angle `sa` to `ea`. `a` is the angle of the pointer, which can be changed,
+/// too.
 using TOnGhostVectorCircle = Event<void(TObject* sender, TColor& color, float& sa, float& ea, float& a)>;
 
-/// The angles at which a knob begins and ends, with a gap of 2 * `gap` of a half turn at the bottom.
+/// The angles at which the range of a knob starts and ends, with a gap of 2 * `gap` half turns at the bottom.
 struct TKnobAngles {
   float Start, End;
   explicit TKnobAngles(double gap = 1.0 / 7)
       : Start(float((1.5 - gap) * std::numbers::pi)), End(float((1.5 + gap) * std::numbers::pi)) {}
 };
 
-/// A round knob, put together from a rail, a gear, a cap and a pointer of many styles. Angles are radians and count
-/// anticlockwise from the right; the value runs clockwise. Changes of public fields show with the next paint.
+/// A knob that consists of a rail, a gear, a cap and a pointer, each in many styles. Angles are in radians and increase
+/// anticlockwise from the right, but values increase clockwise. Changes of public fields take effect at the next paint.
 class TVectorWheel : public TBaseVectorWheel {
   MESHLO_CLASS(TVectorWheel, TBaseVectorWheel)
  public:
@@ -119,15 +120,15 @@ class TVectorWheel : public TBaseVectorWheel {
   TVectorWheelGearTexture GearTexture = VWGT_Glossy;
   TVectorWheelCapStyle CapStyle = VWC_SoftBump;
   TVectorWheelPointerStyle PointerStyle = VWP_Dot;
-  float GearSize = 0.9f;      // of the knob's radius
-  float CapSize = 1;          // of the gear's
-  float DentSize = 0.1f;      // of the gear's; the cap also shrinks by it
-  float PointerDentSize = 0;  // more depth for the dents at the pointer, in parts of it
+  float GearSize = 0.9f;      // relative to the knob's radius
+  float CapSize = 1;          // relative to that of the gear
+  float DentSize = 0.1f;      // relative to the gear's radius; the cap shrinks by it while lit up
+  float PointerDentSize = 0;  // additional depth of the dents at the pointer, relative to DentSize
   float DentGap = 0;
   float GearShadowSize = 0.1f;
   float CapShadowSize = 0.2f;
   int DentCount = 7;
-  float StartAngle = TKnobAngles().Start;  // the same as EndAngle: a full circle
+  float StartAngle = TKnobAngles().Start;  // equal to EndAngle for a full circle
   float EndAngle = TKnobAngles().End;
 
   using Super::Create;
@@ -141,7 +142,7 @@ class TVectorWheel : public TBaseVectorWheel {
   void SetGearStyle(TVectorWheelGearStyle value);
   TColor FillColor() const { return fillColor_; }
   void SetFillColor(TColor value) { SetKnobColor(fillColor_, value); }
-  /// The colours that the knob turns to while it lights up; clNone for no change.
+  /// The colours while the knob is lit up, or clNone for no change.
   TColor FillPressedColor() const { return fillPressedColor_; }
   void SetFillPressedColor(TColor value) { SetKnobColor(fillPressedColor_, value); }
   TColor CapColor() const { return capColor_; }
@@ -151,7 +152,7 @@ class TVectorWheel : public TBaseVectorWheel {
   TColor GearColor() const { return gearColor_; }
   void SetGearColor(TColor value);
   void SetRailColor(TColor value) override;
-  /// Rail, gear and cap.
+  /// Sets the colour of rail, gear and cap.
   void SetBodyColor(TColor value);
 
   TRect GetRepaintRect() override { return extent_; }
@@ -173,9 +174,10 @@ class TVectorWheel : public TBaseVectorWheel {
   };
   double Span() const { return 2 * std::numbers::pi - EndAngle + StartAngle; }
   double AngleOf(double pos) const { return StartAngle - Span() * pos; }
-  /// What is filled when the knob shows `pos`; `half` is half the length of a short rail.
+  /// Returns the angles between which the rail is filled if the knob shows `pos`. `half` is half the length of a short
+  /// rail.
   TArc GetFillAngles(double pos, double half) const;
-  /// From the knob's centre, and the radius.
+  /// Returns the point relative to the knob's centre, and sets the radius of the knob.
   TPointD FromCentre(int x, int y, double& radius) const;
   void SetKnobColor(TColor& field, TColor value);
   void SetOutlineColor(TColor32 color);

@@ -17,24 +17,25 @@ MESHLO_DEFINE_CLASS(THQWAVScope)
 
 namespace {
 
-/// By TRegionKind.
+/// The index is the TRegionKind.
 constexpr std::array<TPixel, 8> RegionColors = {0xFFFF0000, 0xFF71B8FF, 0xFFFFB871, 0xFFB8FF71,
                                                 0xFFED71FF, 0xFF71FFF1, 0xFFF1FF71, 0xFFC0C0C0};
 
-/// The middle of the waveform, and what full scale reaches from there.
+/// The middle of the waveform, and the distance from there to full scale.
 struct TWaveAxis {
   int Half, Centre;
   explicit TWaveAxis(const TRect& rect) : Half((rect.Height() - 1) / 2), Centre(rect.Top + Half) {}
 };
 
-/// Two pixels before those that are seen: a column reaches for the one before, which has done the same.
+/// Returns the first column to calculate, two pixels before the visible ones. Each column extends to meet the previous
+/// one, whose extent in turn depends on the column before.
 int FirstToJoin(const TDIB& image, const TRect& rect) { return std::max(image.ClipRect().Left - 2, rect.Left); }
 
 void DrawSpan(TDIB& image, int x, TPixel color, int gamma, int alpha, const TWaveSpan& span) {
   image.DrawWaveSpanAA(x, color, gamma, alpha, span.PrevLow, span.Low, span.PrevHigh, span.High);
 }
 
-/// A triangle that hangs from its upright side, which stands at x; to the left of it when the size is below 0.
+/// Draws a triangular flag with its upright side at x. If the size is negative, the flag is to the left of x.
 void DrawMarkerFlag(TDIB& image, int x, int y, int size, TPixel color) {
   const int length = std::abs(size);
   for (int row = 0; row <= length; ++row) {
@@ -119,7 +120,7 @@ void THQWAVScope::DrawWave(TDIB& image, const TRect& rect, TPixel color) {
   DrawPeakColumns(image, rect, color, framesPerPixel);
 }
 
-/// With two columns for each pixel the second one lies half a pixel to the right.
+/// If there are two columns per pixel, the second one is half a pixel further to the right.
 void THQWAVScope::DrawPeakColumns(TDIB& image, const TRect& rect, TPixel color, double framesPerPixel) {
   const int columnsPerPixel = Oversample ? 2 : 1, gamma = Oversample ? 0 : GammaRow;
   const TWaveAxis axis(rect);
@@ -187,7 +188,7 @@ void THQWAVScope::DrawRegions(TDIB& image, const TRect& rect) {
   DrawRegion(image, rect, loop, flagSize);
 }
 
-/// A loop is tinted between two lines; other regions have a flag at each end.
+/// Draws a region. A loop is tinted between two lines, and other regions have a flag at each end.
 void THQWAVScope::DrawRegion(TDIB& image, const TRect& rect, const TWAVRegion& region, int flagSize) {
   if (region.Start < 0) return;
   const auto at = [&, length = Sample->Length()](std::int64_t frame) {
@@ -203,7 +204,7 @@ void THQWAVScope::DrawRegion(TDIB& image, const TRect& rect, const TWAVRegion& r
   image.FillRectAlpha({left, rect.Top, left + 1, rect.Bottom}, color, lineAlpha);
   if (region.IsMarker()) return;
   image.FillRectAlpha({right, rect.Top, right + 1, rect.Bottom}, color, lineAlpha);
-  if (left == rect.Left && right == rect.Right - 1) return;  // sets nothing apart
+  if (left == rect.Left && right == rect.Right - 1) return;  // no tint if the loop is the whole sample
   const TRect inside{left + 1, rect.Top, right, rect.Bottom};
   if (ControlState & csPaintCopy) return image.FillRectAlpha(inside, color, tint);
   image.SetDrawMode(TDIBPixelMode::pmAdd);

@@ -14,35 +14,35 @@ struct TWAVRegion;
 class THQWAVScope : public TQuickGraphicControl {
   MESHLO_CLASS(THQWAVScope, TQuickGraphicControl)
  public:
-  /// Draws in place of the scope, with DrawWave and DrawRegions.
+  /// Draws the content instead of the scope, with DrawWave and DrawRegions if needed.
   TNotifyEvent OnPaint;
   TWAVSample* Sample = nullptr;  // borrowed
 
   TColor BackColor = 0;  // for OnPaint
   TColor LineColor = 0xFFFFFF;
-  float Gain = 1;               // of the height, and of a spectrogram's power
-  float ResampleThreshold = 0;  // frames in a pixel; below it the waveform is a line through its frames
-  bool Oversample = true;       // peaks of half pixels, else of whole ones
-  int SpanAlpha = 256;          // of the waveform; 256 is opaque
-  int GammaRow = 1;             // softness of its edges where half pixels do not count
-  /// Frames in a block of the peaks that the sample keeps for wide columns; 0 for none. Below 0 columns of several
-  /// blocks are measured by whole ones.
+  float Gain = 1;               // for the height of the waveform or the power of the spectrogram
+  float ResampleThreshold = 0;  // frames per pixel below which the waveform is drawn as a line
+  bool Oversample = true;       // two peaks per pixel instead of one
+  int SpanAlpha = 256;          // alpha of the waveform; 256 is opaque
+  int GammaRow = 1;             // strength of the edges, 0 to 3; not used for oversampled peaks
+  /// The number of frames in a block of the peaks that the sample keeps for wide columns, or 0 for none. If it is
+  /// negative, columns of three or more blocks are measured in whole blocks.
   int PeakBlockSize = -96;
-  std::unique_ptr<TSpectrogram> Spectrogram;  // takes the place of the waveform
+  std::unique_ptr<TSpectrogram> Spectrogram;  // replaces the waveform
 
-  /// Optional: what the scope shows then, painted by UpdateScope and not anew each time that the scope is. The upper
-  /// half is the picture, the lower half the background that it begins with.
+  /// An optional image of the content, which is redrawn by UpdateScope and not whenever the control is painted. The
+  /// upper half is what the control shows, and the lower half the background on which it is drawn.
   Owned<TDIB> Cache;
 
   using Super::Create;
   void Create(TComponent* owner) override;
   void Resize() override;
   void ClearSample(bool redraw = true);
-  /// After the sample or a colour has changed.
+  /// Call this after changing the sample or a colour.
   void UpdateScope(bool invalidate = true);
   void PaintBackground() override;
 
-  /// Both need a sample, and spread it over the rectangle.
+  /// Both draw the whole sample, stretched to the rectangle. Sample must be set.
   void DrawWave(TDIB& image, const TRect& rect, TPixel color);
   void DrawRegions(TDIB& image, const TRect& rect);
 

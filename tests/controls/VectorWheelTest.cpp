@@ -178,7 +178,7 @@ TEST_F(VectorControls, ARulerMakesTheSliderAsLongAsItsSteps) {
   auto* slider = Add<TVectorSlider>({0, 0, 40, 107});
   slider->SetOptions(wwAutoSize);
   slider->SetRulerSteps(4, 4);
-  const auto way = -slider->GetLayout().Way;
+  const auto way = -slider->GetLayout().Travel;
   EXPECT_EQ(way, 80);
   const TRect bounds = slider->BoundsRect();
   slider->SetRulerSteps(4, 4);
