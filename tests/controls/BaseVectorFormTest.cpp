@@ -20,7 +20,7 @@ class BaseVectorForm : public ScaledDialogTest {
   TOVBaseVectorForm* Dialog = nullptr;
 };
 
-TEST_P(BaseVectorForm, HasATitleBarAtTheScaleOfTheInterface) {
+TEST_P(BaseVectorForm, ScalesItsTitleBarWithTheInterface) {
   for (TSysBtn* button : {Dialog->MaxBtn, Dialog->MinBtn, Dialog->CaptionizeBtn, Dialog->MenuBtn}) {
     EXPECT_FALSE(button->Visible());
     button->Show();

@@ -40,17 +40,17 @@ class DragOut : public MenuTest {
     return nullptr;
   }
   void Feedback(TObject*, std::int32_t, bool&) {
-    if (Meanwhile) Meanwhile();
+    if (DuringDrag) DuringDrag();
   }
-  /// The drag ends with `effect`; `meanwhile` is called inside it.
-  TDragResult Drag(std::int32_t effect, const std::function<void()>& meanwhile = {}) {
-    Meanwhile = meanwhile;
+  /// Runs a drag that ends with `effect`. `duringDrag` is called before its end.
+  TDragResult Drag(std::int32_t effect, const std::function<void()>& duringDrag = {}) {
+    DuringDrag = duringDrag;
     Cocoa.QNPrepareDrag(effect);
     return source_->Execute();
   }
 
-  /// How far the thumbnail falls until it is gone.
-  static int WatchItGo() {
+  /// Returns how far the thumbnail moves down before it is deleted.
+  static int WaitUntilThumbIsDeleted() {
     const int from = Thumb()->Bounds().Top;
     int to = from;
     EXPECT_TRUE(RunUntil([&] {
@@ -63,7 +63,7 @@ class DragOut : public MenuTest {
     if (Menu->Dragging) Result = DragFromPopupMenu(*Menu, *source_);
   }
 
-  std::function<void()> Meanwhile;
+  std::function<void()> DuringDrag;
   TDragResult Result = drCancel;
   Owned<TDropFileSourceEx> source_;
   Owned<TDIB> picture_;
@@ -71,7 +71,7 @@ class DragOut : public MenuTest {
 
 }  // namespace
 
-TEST_F(DragOut, TheThumbnailCanComeFromAnImageList) {
+TEST_F(DragOut, UsesAnImageListForTheThumbnail) {
   const Owned<TCustomImageList> images(New<TCustomImageList>(nullptr));
   images->SetWidth(40);
   images->SetHeight(30);
@@ -86,7 +86,7 @@ TEST_F(DragOut, TheThumbnailCanComeFromAnImageList) {
   EXPECT_EQ(source_->Images, nullptr);
 }
 
-TEST_F(DragOut, AThumbnailTrailsThePointer) {
+TEST_F(DragOut, TheThumbnailFollowsThePointer) {
   source_->Thumbnail = picture_.get();
   source_->ImageHotSpot = {400, 0};
   const auto pull = [&] {
@@ -95,12 +95,12 @@ TEST_F(DragOut, AThumbnailTrailsThePointer) {
     EXPECT_EQ(thumb->Bounds(), (TRect{0, 200, 804, 604}));
     EXPECT_EQ(thumb->FadePos(), 1);
     EXPECT_TRUE(RunUntil([&] { return thumb->FadePos() == 0 && thumb->Bounds().Width() < 300; }));
-    // Too few pictures in a second show it standing only: it is pulled until there are enough.
-    const auto leans = [&] {
+    // At a low frame rate the thumbnail is never seen tilted. Pull it until the rate is high enough.
+    const auto isTilted = [&] {
       SetCursorPos(thumb->Bounds().Left + 400, 300);
       return thumb->Bounds().Height() > 200;
     };
-    EXPECT_TRUE(IsSanitized || RunUntil(leans));
+    EXPECT_TRUE(IsSanitized || RunUntil(isTilted));
     SetCursorPos(600, 300);
     const auto standsBelowThePointer = [&] {
       const TRect now = thumb->Bounds();
@@ -115,28 +115,28 @@ TEST_F(DragOut, AThumbnailTrailsThePointer) {
   EXPECT_EQ(Drag(DropEffect::Copy, pull), drDropCopy);
   EXPECT_EQ(source_->Thumbnail, nullptr);
   ASSERT_TRUE(Thumb());
-  EXPECT_LT(WatchItGo(), -15) << "it flies off after the drop";
+  EXPECT_LT(WaitUntilThumbIsDeleted(), -15) << "moves up after a drop";
 }
 
-TEST_F(DragOut, SmallPicturesAndCalmUsers) {
+TEST_F(DragOut, SmallThumbnailsKeepTheirSizeAndAnimationsCanBeOff) {
   const auto small = TDIB::CreateDIB(100, 50);
   source_->Thumbnail = small.get();
   EXPECT_EQ(
       Drag(DropEffect::None,
            [&] { EXPECT_TRUE(RunUntil([] { return Thumb()->FadePos() == 0 && Thumb()->Bounds().Width() == 102; })); }),
       drCancel);
-  EXPECT_GT(WatchItGo(), 15) << "it falls without one";
+  EXPECT_GT(WaitUntilThumbIsDeleted(), 15) << "moves down without a drop";
   source_->Thumbnail = small.get();
   const meshlo::During calm(FancyAnimationsLevel, 0);
   Drag(DropEffect::Copy, [] { EXPECT_FALSE(Thumb()); });
 }
 
-TEST_F(DragOut, MenuItemsStayAsTheyAre) {
+TEST_F(DragOut, MenuItemsAreDraggedAtFullSize) {
   TQuickMenuItem* item = AddItem(u"A state with quite a long name, as wide as three of the thumbnails", nullptr,
                                  On<&DragOut::ItemClick>(this));
   item->Flags = qmfDraggable;
   int width = 0, shownWidth = 0;
-  Meanwhile = [&] {
+  DuringDrag = [&] {
     ASSERT_TRUE(Thumb());
     EXPECT_EQ(Thumb()->FadePos(), 0);
     shownWidth = Thumb()->Bounds().Width();
@@ -155,7 +155,7 @@ TEST_F(DragOut, MenuItemsStayAsTheyAre) {
   EXPECT_EQ(shownWidth, width + 2);
 }
 
-TEST_F(DragOut, ErrorsOfTheOwnerEndTheDrag) {
+TEST_F(DragOut, ExceptionsOfTheHandlerEndTheDrag) {
   struct Owner {
     void Fail(TObject*, std::int32_t, bool&) { throw Exception("disk full"); }
   } owner;
@@ -164,8 +164,8 @@ TEST_F(DragOut, ErrorsOfTheOwnerEndTheDrag) {
     source_->SaveFileBeforeDrag = early;
     source_->Thumbnail = picture_.get();
     bool dragged = false;
-    Meanwhile = [&] { dragged = true; };
-    if (!early) Cocoa.QNPrepareDrag(DropEffect::Copy);  // the next drag would take what this one leaves
+    DuringDrag = [&] { dragged = true; };
+    if (!early) Cocoa.QNPrepareDrag(DropEffect::Copy);  // otherwise the next drag would use this effect
     EXPECT_THROW(source_->Execute(), Exception);
     EXPECT_EQ(dragged, !early);
     EXPECT_EQ(source_->Thumbnail, nullptr);
@@ -197,7 +197,7 @@ TEST_F(DisplayedDrag, TheThumbnailMovesWhileTheSystemDrags) {
   EXPECT_TRUE(seen);
 }
 
-TEST_F(DisplayedDrag, FilesAreWrittenWhenTheMouseLetsThemGo) {
+TEST_F(DisplayedDrag, FilesAreWrittenWhenTheMouseButtonIsReleased) {
   struct Watcher {
     bool Allow = true;
     std::string Log{};
@@ -207,7 +207,7 @@ TEST_F(DisplayedDrag, FilesAreWrittenWhenTheMouseLetsThemGo) {
       go = Allow;
     }
     void Take(TObject*, TShiftState, TPoint, std::int32_t&) { Log += "take "; }
-    /// Over the form, and there it is released.
+    /// Moves the mouse over the form and releases the button there.
     void Move(TObject*) {
       ++Steps;
       if (Steps < 10) SendPointer(PointerEvent::Move, 250 + Steps, 250);
@@ -230,7 +230,7 @@ TEST_F(DisplayedDrag, FilesAreWrittenWhenTheMouseLetsThemGo) {
   }
 }
 
-/// Thumbnails in the hand, at three scales, to look at.
+/// Pictures of dragged thumbnails at three scales, for visual checks.
 class DragPictures : public DragOut, public ::testing::WithParamInterface<float> {
   void TearDown() override {
     DefaultDispMetrics->SetSinglePPI(96);

@@ -7,7 +7,7 @@ using namespace meshlo::testing;
 
 using FileDialogs = ToolkitTest;
 
-TEST_F(FileDialogs, NewFilesGetTheExtensionOfTheirType) {
+TEST_F(FileDialogs, AddsTheExtensionOfTheSelectedType) {
   constexpr StringView themes = u"Theme (*.xml;*.xtheme)|*.xml;*.xtheme|Zipped theme (*.zip)|*.zip|All files (*.*)|*.*";
   struct Case {
     int FilterIndex;
@@ -39,6 +39,6 @@ TEST_F(FileDialogs, NewFilesGetTheExtensionOfTheirType) {
   const Owned<TFavSaveDialog> dialog(New<TFavSaveDialog>(nullptr));
   dialog->Filter = themes;
   dialog->FileName = u"/usr/share/untitled";
-  EXPECT_FALSE(dialog->Execute()) << "without a display nobody can choose";
+  EXPECT_FALSE(dialog->Execute()) << "the user cannot choose without a display";
   EXPECT_EQ(dialog->FileName, u"/usr/share/untitled");
 }

@@ -10,7 +10,7 @@ namespace {
 
 constexpr TPixel White = 0xFFFFFFFF, Black = 0xFF000000, WhiteDown = 0xFF00FF00, BlackDown = 0xFF008000;
 
-/// An octave of 70 x 40, all keys up and all keys down. A vertical one lies on its side.
+/// Uses an octave of 70 x 40 pixels, with all keys up and with all keys down. For a vertical keyboard it is rotated.
 class Keyboard : public ::testing::TestWithParam<TTrackBarOrientation> {
  protected:
   void SetUp() override {
@@ -42,7 +42,7 @@ class Keyboard : public ::testing::TestWithParam<TTrackBarOrientation> {
 
 }  // namespace
 
-TEST_P(Keyboard, FindsTheKeyUnderThePointer) {
+TEST_P(Keyboard, ReturnsTheKeyAtAPoint) {
   struct {
     int Along, Across, Note, Velocity;
   } constexpr cases[] = {{7, 10, 1, 53}, {7, 30, 0, 98},     {75, 30, 12, 98}, {5, 99, 0, 127},
@@ -57,7 +57,7 @@ TEST_P(Keyboard, FindsTheKeyUnderThePointer) {
   }
 }
 
-TEST_P(Keyboard, DrawsAllOctavesAndTheHeldKeys) {
+TEST_P(Keyboard, DrawsAllOctavesAndPressedKeys) {
   const TPoint size = Turned({160, 40});
   const auto image = TDIB::CreateDIB(size.X, size.Y);
   // The target begins in the middle of an octave.
@@ -71,7 +71,7 @@ TEST_P(Keyboard, DrawsAllOctavesAndTheHeldKeys) {
   EXPECT_EQ(at(36, 30), White);
   EXPECT_EQ(at(49, 10), Black);
   EXPECT_EQ(at(71, 30), WhiteDown);
-  EXPECT_EQ(at(77, 10), Black) << "the black key over the held white one stays up";
+  EXPECT_EQ(at(77, 10), Black) << "a black key beside a pressed white key is not pressed";
   EXPECT_EQ(at(90, 10), BlackDown);
   EXPECT_EQ(at(85, 30), White);
   EXPECT_EQ(at(194, 30), White);

@@ -10,7 +10,7 @@ namespace {
 
 class KnobPictures : public ControlPictures {
  protected:
-  /// A knob that stands at `value` of 100.
+  /// Adds a knob with a value of `value` / 100.
   template <class Prepare>
   void Knob(Sheet& sheet, StringView caption, int size, int value, Prepare prepare) {
     Cell<TVectorWheel>(sheet, caption, {size, size}, [&](TVectorWheel& knob) {
@@ -23,7 +23,7 @@ class KnobPictures : public ControlPictures {
   }
 };
 
-/// As it looks while it is held.
+/// Shows the wheel as it looks while it is held.
 void LightUp(TCustomWheel& wheel) {
   const During still(FancyAnimationsLevel, 0);
   wheel.SetFXActive(true);

@@ -19,7 +19,7 @@ class NameEditor : public ScaledDialogTest {
   static void Return(TCustomForm& dialog) { PressKey(&dialog, MacKey::Return, U'\r'); }
 };
 
-/// Decibels, of which 0 to 1 are 60.
+/// Converts between 0 to 1 and -60 to 0 dB.
 bool Decibels(std::uint32_t, int kind, double& value, String& text) {
   if (kind > 0) {
     text = FloatToText(value * 60 - 60, 4) + u" dB";
@@ -33,14 +33,14 @@ bool Decibels(std::uint32_t, int kind, double& value, String& text) {
 
 }  // namespace
 
-TEST_P(NameEditor, RenamesOrLeavesTheName) {
+TEST_P(NameEditor, ChangesTheNameOnlyWhenAccepted) {
   String name = u"Reverb";
   Use<TNameEditForm>(
       [&](TNameEditForm& dialog) {
         EXPECT_EQ(dialog.NameEdit->Text(), u"Reverb");
         EXPECT_TRUE(Screen->MainMonitor()->WorkAreaRect().Contains({dialog.Left(), dialog.Top()}));
         Save(dialog, "name");
-        EXPECT_NEAR(dialog.OkBtn->Height(), dialog.OkBtn->Width(), 2) << "its ring is round";
+        EXPECT_NEAR(dialog.OkBtn->Height(), dialog.OkBtn->Width(), 2) << "the ring of the button is a circle";
         Type(dialog, U"Hall");
         Return(dialog);
       },
@@ -59,18 +59,18 @@ TEST_P(NameEditor, RenamesOrLeavesTheName) {
   EXPECT_EQ(name, u"Hall");
 }
 
-TEST_P(NameEditor, ChangesAColour) {
+TEST_P(NameEditor, ChangesTheColourAndTheHistory) {
   String name = u"Drums";
   TColor color = 0x3796FF;
   Use<TNameEditForm>(
       [&](TNameEditForm& dialog) {
         Save(dialog, "name-colour");
         Press(dialog, dialog.Color1Btn, 1);
-        EXPECT_NE(dialog.Color1Btn->Color(), 0x3796FF) << "one by chance";
+        EXPECT_NE(dialog.Color1Btn->Color(), 0x3796FF) << "a random colour";
       },
       [&] { EXPECT_FALSE(EditNameColorDialog(200, 200, u"Name and colour", name, color)); });
   EXPECT_EQ(color, 0x3796FF);
-  EXPECT_EQ(ColorHistory[0], 0x3796FF) << "also when the user cancelled";
+  EXPECT_EQ(ColorHistory[0], 0x3796FF) << "even if the user cancels";
   ColorHistory = {0x010203, 0x3796FF, 0x040506};
   Use<TNameEditForm>(
       [&](TNameEditForm& dialog) {
@@ -85,7 +85,7 @@ TEST_P(NameEditor, ChangesAColour) {
             (std::vector<std::optional<TColor>>{0x070809, 0x040506, 0x010203, 0x3796FF, std::nullopt}));
 }
 
-TEST_P(NameEditor, TakesValuesInTheirUnit) {
+TEST_P(NameEditor, ConvertsValuesBetweenUnitAndNumber) {
   String text = u"-6 dB";
   int kind = 1;
   const auto ask = [&] { return TypeInValueDialog(200, 200, 0, u"Value for Output gain", text, kind, Decibels); };
@@ -93,10 +93,10 @@ TEST_P(NameEditor, TakesValuesInTheirUnit) {
       [&](TNameEditForm& dialog) {
         Save(dialog, "value");
         Press(dialog, dialog.CustomEventTypeBtn);
-        EXPECT_EQ(dialog.NameEdit->Text(), u"-6 dB") << "that is its unit already";
+        EXPECT_EQ(dialog.NameEdit->Text(), u"-6 dB") << "the text already has this unit";
         Press(dialog, dialog.DefaultEventTypeBtn);
         EXPECT_EQ(dialog.NameEdit->Text(), u"0.9");
-        EXPECT_TRUE(dialog.CustomEventTypeBtn->Down()) << "it looks faint";
+        EXPECT_TRUE(dialog.CustomEventTypeBtn->Down()) << "the inactive button is shown pressed";
         EXPECT_FALSE(dialog.DefaultEventTypeBtn->Down());
         Type(dialog, U"50%");
         Press(dialog, dialog.CustomEventTypeBtn);

@@ -14,7 +14,7 @@ class PaletteEditor : public ScaledDialogTest {
     ScaledDialogTest::SetUp();
     ColorHistory = {0x3796FF, 0xFEB438, 0x10E0B0, 0x4E2FFF, 0};
   }
-  /// The colour that comes out, or -1.
+  /// Returns the selected colour, or -1 if the user cancels.
   TColor Choose(TColor color, const std::function<void(TPaletteEditorForm&)>& use) {
     TColor result = -1;
     Use<TPaletteEditorForm>(use, [&] {
@@ -34,7 +34,7 @@ class PaletteEditor : public ScaledDialogTest {
 
 }  // namespace
 
-TEST_P(PaletteEditor, ChoosesOnItsFields) {
+TEST_P(PaletteEditor, SelectsColoursWithTheMouse) {
   Choose(0x4E2FFF, [&](TPaletteEditorForm& dialog) { Save(dialog, "palette-safe"); });
   const TColor chosen = Choose(0x0000FF, [&](TPaletteEditorForm& dialog) {
     SetSwitches(dialog, false, false);
@@ -54,9 +54,9 @@ TEST_P(PaletteEditor, ChoosesOnItsFields) {
       Mouse(&dialog, MouseAction::Up, at.X, at.Y);
     };
     press(dialog.HuePanel, 1, dialog.HuePanel->Height() / 2);
-    EXPECT_NEAR(dialog.Current().Hue, 0.75, 0.005) << "a little beside the circle";
+    EXPECT_NEAR(dialog.Current().Hue, 0.75, 0.005) << "slightly outside the circle";
     press(dialog.LuminancePanel, 10, 1);
-    EXPECT_EQ(dialog.Current().Lum, 1) << "a little above the strip";
+    EXPECT_EQ(dialog.Current().Lum, 1) << "slightly above the strip";
     Press(dialog, dialog.LuminancePanel);
     EXPECT_NEAR(dialog.Current().Lum, 0.5, 0.02);
     Save(dialog, "palette-circle");
@@ -71,12 +71,12 @@ TEST_P(PaletteEditor, ChoosesOnItsFields) {
   EXPECT_NE(chosen, -1);
   EXPECT_EQ(ColorHistory[0], chosen);
   Choose(0, [&](TPaletteEditorForm& dialog) {
-    EXPECT_TRUE(dialog.PresetsPanel->Visible()) << "as it was left";
+    EXPECT_TRUE(dialog.PresetsPanel->Visible()) << "the mode of the last dialog";
     Press(dialog, dialog.ModeBtns[HueCircle]);
   });
 }
 
-TEST_P(PaletteEditor, TakesNumbersCodesAndFormerColours) {
+TEST_P(PaletteEditor, SelectsColoursByNumberCodeAndHistory) {
   const auto type = [&](TPaletteEditorForm& dialog, TControl* control, int button, std::u32string_view text) {
     Use<TNameEditForm>(
         [&](TNameEditForm& name) {
@@ -90,7 +90,7 @@ TEST_P(PaletteEditor, TakesNumbersCodesAndFormerColours) {
     type(dialog, dialog.TypeInBtn, 0, U"#485156");
     EXPECT_EQ(dialog.Current().Color, 0x565148);
     type(dialog, dialog.TypeInBtn, 0, U"#12345");
-    EXPECT_EQ(dialog.Current().Color, 0x565148) << "no code";
+    EXPECT_EQ(dialog.Current().Color, 0x565148) << "not a valid code";
     type(dialog, dialog.Selectors[3], 1, U"255");
     EXPECT_EQ(dialog.Current().Color, 0x5651FF);
     type(dialog, dialog.Selectors[3], 1, U"256");
@@ -103,7 +103,7 @@ TEST_P(PaletteEditor, TakesNumbersCodesAndFormerColours) {
     EXPECT_EQ(dialog.Current().Color, 0x808080) << "an empty slot";
     SetSwitches(dialog, true, true);
     PressKey(&dialog, MacKey::None, U'0');
-    EXPECT_EQ(dialog.Current().Color, 0x3796FF) << "the lock changes no colour that was chosen";
+    EXPECT_EQ(dialog.Current().Color, 0x3796FF) << "the restrictions do not change a selected colour";
     Press(dialog, dialog.ColorPanel);
     EXPECT_LE(dialog.Current().Sat, 0.5);
     PressKey(&dialog, MacKey::None, U'0');
@@ -133,15 +133,15 @@ TEST_P(PaletteEditor, StepsFromOneSnappedValueToTheNext) {
   });
 }
 
-TEST_P(PaletteEditor, StepsPrimaryColoursOnWithinItsRules) {
+TEST_P(PaletteEditor, StepsPrimaryColoursToTheNextAllowedValue) {
   Choose(0x565148, [&](TPaletteEditorForm& dialog) {
     SetSwitches(dialog, true, true);
     for (const std::size_t index : {3, 4, 5}) {
       TVectorDigiWheel* wheel = dialog.Selectors[index];
-      for (const int way : {1, 1, 1, -1, -1, -1}) {
+      for (const int direction : {1, 1, 1, -1, -1, -1}) {
         const int before = wheel->Value();
-        wheel->StepBy(8 * way);
-        EXPECT_GT((wheel->Value() - before) * way, 0) << "wheel " << index << " at " << before;
+        wheel->StepBy(8 * direction);
+        EXPECT_GT((wheel->Value() - before) * direction, 0) << "wheel " << index << " at " << before;
       }
     }
   });
@@ -149,7 +149,7 @@ TEST_P(PaletteEditor, StepsPrimaryColoursOnWithinItsRules) {
 
 INSTANTIATE_TEST_SUITE_P(Scales, PaletteEditor, ::testing::Values(96, 144, 192));
 
-TEST(HueField, FindsThePlaceOfWhatItShows) {
+TEST(HueField, ConvertsBetweenPositionsAndColours) {
   for (const TPickerMode mode : {HueCircle, HueBox}) {
     for (const bool snap : {false, true}) {
       const THueField field{mode, 256, 256, 6, 1, snap, false};
@@ -169,7 +169,7 @@ TEST(HueField, FindsThePlaceOfWhatItShows) {
   }
 }
 
-TEST(PickedColor, SnapsToOneShadeEach) {
+TEST(PickedColor, SnappingTwiceChangesNothing) {
   for (const bool circle : {true, false}) {
     for (int i = 0; i < 360; ++i) {
       TPickedColor once = TPickedColor::OfShade(static_cast<float>(i) / 360, 0.4f, 0.5f), twice = once;
@@ -184,7 +184,7 @@ TEST(PickedColor, SnapsToOneShadeEach) {
   EXPECT_FLOAT_EQ(grey.Sat, 1 / 6.f);
 }
 
-TEST(PickedColor, KnowsTheNearestName) {
+TEST(PickedColor, FindsTheNameOfTheMostSimilarColour) {
   EXPECT_EQ(NearestColorName(0x0000FF), u"Red");
   EXPECT_EQ(NearestColorName(0x010203), u"Black");
   EXPECT_EQ(NearestColorName(0xFFFFFF), u"White");

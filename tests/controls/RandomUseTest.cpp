@@ -25,23 +25,23 @@ using namespace meshlo::testing;
 
 namespace {
 
-/// Uses self-drawn controls whose handlers fail, free controls, and open dialogs.
-class SelfDrawnChaos {
+/// Uses self-drawn controls at random. Their handlers throw exceptions, free controls and open dialogs.
+class RandomUser {
  public:
-  SelfDrawnChaos(unsigned seed, TWinControl* host) : random_(seed), host_(host) {
-    Application->OnException = On<&SelfDrawnChaos::Ignore>(this);
+  RandomUser(unsigned seed, TWinControl* host) : random_(seed), host_(host) {
+    Application->OnException = On<&RandomUser::Ignore>(this);
     closer_ = New<TTimer>(nullptr);
     closer_->SetInterval(1);
-    closer_->SetOnTimer(On<&SelfDrawnChaos::CloseWhatIsOpen>(this));
+    closer_->SetOnTimer(On<&RandomUser::CloseMenusAndDialogs>(this));
   }
-  ~SelfDrawnChaos() {
+  ~RandomUser() {
     depth_ = Quiet;
     closer_->Free();
     while (host_->ControlCount() > 0) host_->GetControl(0)->Free();
     Application->OnException = nullptr;
   }
 
-  /// The first control that looks or behaves as if somebody pressed it.
+  /// Returns the class of the first control that is still pressed or holds the mouse.
   std::string Stuck() const {
     for (int i = 0; i < host_->ControlCount(); ++i) {
       auto* const control = host_->GetControl(i);
@@ -51,7 +51,7 @@ class SelfDrawnChaos {
           control == MouseOwner::Control())
         return std::string(control->ClassName());
     }
-    return MouseOwner::Control() || MouseOwner::Form() ? "somebody else" : "";
+    return MouseOwner::Control() || MouseOwner::Form() ? "another control" : "";
   }
 
   void Step(TCustomForm* form) {
@@ -96,7 +96,7 @@ class SelfDrawnChaos {
   }
 
  private:
-  static constexpr int Quiet = 4;  // handlers do nothing any more
+  static constexpr int Quiet = 4;  // at this depth handlers do nothing
 
   static void MoveWithoutButtons(TCustomForm* form) {
     BridgeMouse move;
@@ -108,11 +108,11 @@ class SelfDrawnChaos {
   }
   int Below(int limit) { return static_cast<int>(random_() % static_cast<unsigned>(limit)); }
   void Ignore(TObject*, const Exception&) {}
-  void CloseWhatIsOpen(TObject*) {
+  void CloseMenusAndDialogs(TObject*) {
     CloseActiveQuickMenu();
     for (TForm* form : std::vector(Screen->Forms())) {
       if (!form->IsModal()) continue;
-      released_ = true;  // and the form hears nothing of it
+      released_ = true;  // without an event for the form
       form->SetModalResult(mrOk);
     }
   }
@@ -135,12 +135,12 @@ class SelfDrawnChaos {
         return New<TVectorDigiWheel>(host_);
       case 6: {
         auto* bar = New<TNumBar>(host_);
-        bar->OnChange = bar->OnRelease = On<&SelfDrawnChaos::Maybe>(this);
+        bar->OnChange = bar->OnRelease = On<&RandomUser::Maybe>(this);
         return bar;
       }
       case 7: {
         auto* edit = New<TQuickEdit>(host_);
-        edit->OnChange = edit->OnAccept = On<&SelfDrawnChaos::Maybe>(this);
+        edit->OnChange = edit->OnAccept = On<&RandomUser::Maybe>(this);
         return edit;
       }
       case 8:
@@ -153,17 +153,17 @@ class SelfDrawnChaos {
           sheet->SetBounds(0, 0, 20, 20);
           sheet->SetSelector(selector);
         }
-        selector->OnChange = On<&SelfDrawnChaos::Maybe>(this);
+        selector->OnChange = On<&RandomUser::Maybe>(this);
         return selector;
       }
       case 10: {
         auto* menu = New<TQuickPopupMenu>(host_);
         InsertQuickMenuItem(InsertQuickMenuItem(menu->Items(), -1, u"File", {}), -1, u"Open",
-                            On<&SelfDrawnChaos::Maybe>(this));
-        menu->OnPopup = On<&SelfDrawnChaos::Maybe>(this);
+                            On<&RandomUser::Maybe>(this));
+        menu->OnPopup = On<&RandomUser::Maybe>(this);
         auto* bar = New<TNewMenu>(host_);
         bar->SetMirrorMenu(menu);
-        bar->OnPopup = On<&SelfDrawnChaos::Maybe>(this);
+        bar->OnPopup = On<&RandomUser::Maybe>(this);
         return bar;
       }
       case 11: {
@@ -174,14 +174,14 @@ class SelfDrawnChaos {
           auto* inside = New<TQuickBtn>(host_);
           inside->SetBounds(0, top, 40, 20);
           inside->SetParent(panel);
-          inside->OnResize = inside->OnClick = On<&SelfDrawnChaos::Maybe>(this);
+          inside->OnResize = inside->OnClick = On<&RandomUser::Maybe>(this);
         }
         return panel;
       }
       default: {
         auto* menu = New<TQuickPopupMenu>(host_);
-        InsertQuickMenuItem(menu->Items(), -1, u"Open", On<&SelfDrawnChaos::Maybe>(this));
-        menu->OnPopup = On<&SelfDrawnChaos::Maybe>(this);
+        InsertQuickMenuItem(menu->Items(), -1, u"Open", On<&RandomUser::Maybe>(this));
+        menu->OnPopup = On<&RandomUser::Maybe>(this);
         auto* button = New<TQuickBtn>(host_);
         button->SetPopupMenu(menu);
         button->PopupButton = mbLeft;
@@ -193,9 +193,9 @@ class SelfDrawnChaos {
   void AddControl() {
     const During quietly(depth_, Quiet);
     TControl* control = MakeControl();
-    const TNotifyEvent maybe = On<&SelfDrawnChaos::Maybe>(this);
+    const TNotifyEvent maybe = On<&RandomUser::Maybe>(this);
     control->OnClick = control->OnDblClick = control->OnMouseEnter = control->OnMouseLeave = control->OnResize = maybe;
-    control->OnMouseDown = control->OnMouseUp = On<&SelfDrawnChaos::MaybePressed>(this);
+    control->OnMouseDown = control->OnMouseUp = On<&RandomUser::MaybePressed>(this);
     if (auto* selector = dynamic_cast<TCustomSelector*>(control)) selector->OnChange = selector->OnRelease = maybe;
     if (auto* wheel = dynamic_cast<TCustomWheel*>(control)) wheel->OnPressedChange = maybe;
     control->SetBounds(Below(220), Below(120), 20 + Below(80), 20 + Below(60));
@@ -247,10 +247,10 @@ class SelfDrawnChaos {
 
 class SelfDrawnUse : public ToolkitTest {};
 
-TEST_F(SelfDrawnUse, LeavesNobodyHoldingTheMouse) {
+TEST_F(SelfDrawnUse, ReleasesTheMouseAfterEveryAction) {
   Host->SetBounds(0, 0, 300, 200);
   ForSeeds(100, [&](unsigned seed) {
-    SelfDrawnChaos chaos(seed, Host);
+    RandomUser chaos(seed, Host);
     for (int step = 0; step < 150; ++step) {
       chaos.Step(Form);
       ASSERT_EQ(chaos.Stuck(), "") << "seed " << seed << ", step " << step;

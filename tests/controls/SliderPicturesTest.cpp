@@ -11,7 +11,7 @@ namespace {
 
 class SliderPictures : public ControlPictures {
  protected:
-  /// Stands at `value` of 100.
+  /// Adds a slider with a value of `value` / 100.
   template <class Prepare>
   void Slider(Sheet& sheet, StringView caption, TPoint size, int value, Prepare prepare) {
     Cell<TVectorSlider>(sheet, caption, size, [&](TVectorSlider& slider) {

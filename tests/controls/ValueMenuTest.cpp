@@ -29,8 +29,8 @@ class ValueMenu : public MenuTest {
   }
   enum { Reset, Copy, Paste, TypeIn };
 
-  String Caption, Shown;  // by the dialog
-  /// In thousandths.
+  String Caption, Shown;  // as shown by the dialog
+  /// Converts to thousandths.
   static bool Convert(std::uint32_t context, int kind, double& value, String& text) {
     if (kind > 0) {
       text = IntToText(std::llrint(value * 1000)) + u" of " + IntToText(context);
@@ -79,10 +79,10 @@ TEST_F(ValueMenu, Resets) {
   Wheel->SetDefaultValue(400);
   Command(Reset)->Click();
   EXPECT_EQ(Wheel->Value(), 400);
-  EXPECT_EQ(Menu->Items()->Count(), 5) << "made anew each time";
+  EXPECT_EQ(Menu->Items()->Count(), 5) << "the items are replaced each time";
 }
 
-TEST_F(ValueMenu, TakesATypedValue) {
+TEST_F(ValueMenu, AcceptsTypedValues) {
   const auto type = [&](StringView text, bool plain = false, bool accept = true) {
     Wheel->SetValue(100);
     MainQueue::Queue([&] {
@@ -110,11 +110,11 @@ TEST_F(ValueMenu, TakesATypedValue) {
   Wheel->ValueTextMode = 1;
   EXPECT_EQ(type(u"half"), 500);
   EXPECT_EQ(Shown, u"100 of 7");
-  EXPECT_EQ(type(u"0.25"), 250) << "not in the unit, but a number";
-  EXPECT_EQ(type(u"half", true), 100) << "the user left the unit";
+  EXPECT_EQ(type(u"0.25"), 250) << "a plain number is accepted, too";
+  EXPECT_EQ(type(u"half", true), 100) << "the user selected the plain number";
 }
 
-TEST_F(ValueMenu, OpensForTheControl) {
+TEST_F(ValueMenu, OpensWithARightClick) {
   Wheel->SetDefaultValue(400);
   MainQueue::Queue([&] {
     Settle();

@@ -18,7 +18,7 @@ class VectorControls : public ToolkitTest {
     Host->SetBounds(0, 0, 300, 200);
   }
 
-  /// So that it can be seen.
+  /// Returns whether the difference is visible.
   static bool Differs(TPixel a, TPixel b) {
     for (const int shift : {0, 8, 16}) {
       if (std::abs(int(a >> shift & 0xFF) - int(b >> shift & 0xFF)) > 6) return true;
@@ -26,8 +26,8 @@ class VectorControls : public ToolkitTest {
     return false;
   }
 
-  /// All that the control draws lies in what it says that it covers.
-  static void ExpectCovered(TQuickGraphicControl* control) {
+  /// Checks that the control only draws inside its repaint rectangle.
+  static void ExpectPaintsInsideRepaintRect(TQuickGraphicControl* control) {
     constexpr int around = 60;
     constexpr TPixel paper = 0xFF405060;
     const int width = control->Width() + 2 * around, height = control->Height() + 2 * around;
@@ -48,7 +48,7 @@ class VectorControls : public ToolkitTest {
   }
 };
 
-/// At each end and in between, plain and lit.
+/// Calls `check` at both ends and in between, with the control lit and not lit.
 template <class T, class Check>
 void ForEachState(T* control, Check check) {
   const During still(FancyAnimationsLevel, 0);
@@ -63,7 +63,7 @@ void ForEachState(T* control, Check check) {
 
 }  // namespace
 
-TEST_F(VectorControls, AKnobCoversWhatItPaints) {
+TEST_F(VectorControls, KnobsPaintOnlyInsideTheirRepaintRect) {
   for (int i = 0; i < 150 && !HasFailure(); ++i) {
     auto* knob = Add<TVectorWheel>({0, 0, 20 + i % 40, 20 + i % 37});
     knob->SetRange(0, 100);
@@ -72,7 +72,7 @@ TEST_F(VectorControls, AKnobCoversWhatItPaints) {
     knob->RandomizeStyle();
     EXPECT_NE(knob->RailStyle, VWR_None);
     EXPECT_GE(knob->CapStyle, VWC_SoftBump);
-    ForEachState(knob, [&] { ExpectCovered(knob); });
+    ForEachState(knob, [&] { ExpectPaintsInsideRepaintRect(knob); });
     if (HasFailure()) {
       ADD_FAILURE() << "rail " << int(knob->RailStyle) << " gear " << int(knob->GearStyle()) << " cap "
                     << int(knob->CapStyle) << " pointer " << int(knob->PointerStyle) << " pauses "
@@ -83,7 +83,7 @@ TEST_F(VectorControls, AKnobCoversWhatItPaints) {
   }
 }
 
-TEST_F(VectorControls, ASliderCoversWhatItPaints) {
+TEST_F(VectorControls, SlidersPaintOnlyInsideTheirRepaintRect) {
   for (int i = 0; i < 150 && !HasFailure(); ++i) {
     const int across = 20 + i % 20, along = 60 + i % 37;
     auto* slider = Add<TVectorSlider>(i % 2 ? TRect{0, 0, across, along} : TRect{0, 0, along, across});
@@ -91,7 +91,7 @@ TEST_F(VectorControls, ASliderCoversWhatItPaints) {
     slider->SetRange(0, 100);
     slider->SetOptions(i % 3 ? wwRulerPauses : wwAutoSize);
     slider->RandomizeStyle();
-    ForEachState(slider, [&] { ExpectCovered(slider); });
+    ForEachState(slider, [&] { ExpectPaintsInsideRepaintRect(slider); });
     if (HasFailure()) {
       ADD_FAILURE() << "rail " << int(slider->RailStyle) << " ruler " << int(slider->RulerStyle) << " handle "
                     << int(slider->HandleStyle()) << " pointer " << int(slider->PointerStyle()) << " pauses "
@@ -108,7 +108,7 @@ TEST_F(VectorControls, ARightClickTurnsAKnobToThePointer) {
   struct Case {
     int X, Y, Value;
   };
-  // The gap is at the bottom; there the nearer end counts.
+  // In the gap at the bottom, the nearer end is selected.
   for (const auto& [x, y, value] :
        {Case{50, 10, 50}, Case{10, 50, 21}, Case{90, 50, 79}, Case{47, 90, 0}, Case{53, 90, 100}}) {
     Click(Form, x, y, 1);
@@ -119,7 +119,7 @@ TEST_F(VectorControls, ARightClickTurnsAKnobToThePointer) {
   EXPECT_EQ(knob->Value(), 100);
 }
 
-TEST_F(VectorControls, AKnobIsRoundForTheMouse) {
+TEST_F(VectorControls, PreciseHitTestsOfKnobsAreRound) {
   auto* knob = Add<TVectorWheel>({0, 0, 60, 60});
   knob->SetPreciseHitTest(true);
   EXPECT_EQ(Host->ControlAtPos({30, 1}, false), knob);
@@ -137,7 +137,7 @@ TEST_F(VectorControls, TheHandleStaysInsideTheSlider) {
   EXPECT_EQ(l.At(1) + l.HandleTop, 0);
 }
 
-TEST_F(VectorControls, ARightClickBringsTheHandleToThePointer) {
+TEST_F(VectorControls, ARightClickMovesTheHandleToThePointer) {
   for (const bool upright : {true, false}) {
     auto* slider = Add<TVectorSlider>(upright ? TRect{0, 0, 40, 100} : TRect{0, 0, 100, 40});
     slider->SetOrientation(upright ? trVertical : trHorizontal);
@@ -150,36 +150,36 @@ TEST_F(VectorControls, ARightClickBringsTheHandleToThePointer) {
     mouse(MouseAction::Down, 50);
     EXPECT_EQ(slider->Value(), 35);
     mouse(MouseAction::Move, 60);
-    EXPECT_EQ(slider->Value(), 45) << "and takes it along";
+    EXPECT_EQ(slider->Value(), 45) << "the drag continues from there";
     mouse(MouseAction::Up, 60);
     EXPECT_EQ(GetCursorPos(), Form->ClientToScreen(at(60)));
     slider->Free();
   }
 }
 
-TEST_F(VectorControls, APressBesideTheHandleBringsItNearer) {
+TEST_F(VectorControls, APressBesideTheHandleMovesItToThePointer) {
   for (const bool across : {false, true}) {
     auto* slider = Add<TVectorSlider>({0, 0, 40, 100});
     slider->SetRange(0, 20);
     slider->SetOptions(across ? wwSliderIncMode | wwFlipOrientation : wwSliderIncMode);
     slider->MoveSpeed = 16;
-    const TPoint at = across ? TPoint{23, 90} : TPoint{20, 40};  // both as far from the ends
+    const TPoint at = across ? TPoint{23, 90} : TPoint{20, 40};  // both are equally far from the ends
     Mouse(Form, MouseAction::Move, at.X, at.Y);
     Mouse(Form, MouseAction::Down, at.X, at.Y, 0, MouseFlag::Left);
     EXPECT_TRUE(RunUntil([&] { return slider->Value() >= 13; }));
     RunFor(std::chrono::milliseconds(200));
-    EXPECT_EQ(slider->Value(), 13) << "and stops under the pointer";
+    EXPECT_EQ(slider->Value(), 13) << "stops under the pointer";
     Mouse(Form, MouseAction::Up, at.X, at.Y);
     slider->Free();
   }
 }
 
-TEST_F(VectorControls, ARulerMakesTheSliderAsLongAsItsSteps) {
+TEST_F(VectorControls, FitsTheLengthOfTheSliderToTheRuler) {
   auto* slider = Add<TVectorSlider>({0, 0, 40, 107});
   slider->SetOptions(wwAutoSize);
   slider->SetRulerSteps(4, 4);
-  const auto way = -slider->GetLayout().Travel;
-  EXPECT_EQ(way, 80);
+  const auto length = -slider->GetLayout().Travel;
+  EXPECT_EQ(length, 80);
   const TRect bounds = slider->BoundsRect();
   slider->SetRulerSteps(4, 4);
   EXPECT_EQ(slider->BoundsRect(), bounds);

@@ -15,7 +15,7 @@ namespace {
 
 constexpr TPixel Black = 0xFF000000, White = 0xFFFFFFFF;
 
-/// Made by a function of the frame and the channel.
+/// Returns a sample whose values are calculated from frame and channel.
 template <class Value>
 TWAVSample Sample(int channels, std::int64_t frames, Value value) {
   TWAVSample sample(channels, sfFloat, frames);
@@ -61,7 +61,7 @@ class WaveformScope : public ToolkitTest {
   THQWAVScope* scope_ = nullptr;
 };
 
-TEST_F(WaveformScope, ShowsItsCacheWhenItHasOne) {
+TEST_F(WaveformScope, ShowsTheCacheIfThereIsOne) {
   TWAVSample drums = Drums();
   scope_->Sample = &drums;
   const auto look = [&] {
@@ -75,18 +75,18 @@ TEST_F(WaveformScope, ShowsItsCacheWhenItHasOne) {
   scope_->UpdateScope();
   EXPECT_EQ(look(), painted);
   scope_->ClearSample(false);
-  EXPECT_EQ(look(), painted) << "until it is told";
+  EXPECT_EQ(look(), painted) << "unchanged until UpdateScope is called";
   scope_->UpdateScope();
   EXPECT_EQ(look(), std::vector<TPixel>(200 * 64, Black));
 
   scope_->Cache = nullptr;
   scope_->Sample = &drums;
   scope_->Oversample = false;
-  EXPECT_NE(look(), painted) << "with plain columns";
+  EXPECT_NE(look(), painted) << "without oversampling";
 }
 
 TEST_F(WaveformScope, ShowsEachFrameOnce) {
-  // A pulse in a long silence, found by looking at frames, at peaks, and at whole blocks of peaks.
+  // A pulse in silence. Depending on the length, the scope reads frames, peaks or whole blocks of peaks.
   for (const std::int64_t length : {400, 4000, 100'000, 3'000'000}) {
     for (const double place : {0.0, 0.5, 0.999}) {
       const auto at = static_cast<std::int64_t>(place * static_cast<double>(length));
@@ -95,13 +95,13 @@ TEST_F(WaveformScope, ShowsEachFrameOnce) {
       scope_->PeakBlockSize = 96;
       const std::vector<TPixel> exact = Pixels(Draw(sample));
       scope_->PeakBlockSize = 0;
-      EXPECT_EQ(Pixels(Draw(sample)), exact) << "whether the sample keeps peaks or not";
+      EXPECT_EQ(Pixels(Draw(sample)), exact) << "the same picture without stored peaks";
       scope_->PeakBlockSize = -96;
       const Owned<TDIB> image = Draw(sample);
       int first = -1, last = -1;
       for (int x = 0; x < 200; ++x) {
         if (Brightness(*image, x, 20) > 40) first = first < 0 ? x : first, last = x;
-        EXPECT_TRUE(x == 0 || Brightness(*image, x, 31) > 100) << "the middle line is whole";
+        EXPECT_TRUE(x == 0 || Brightness(*image, x, 31) > 100) << "the middle line has no gaps";
         EXPECT_EQ(Brightness(*image, x, 40), 0);
       }
       EXPECT_NEAR(first, place * 200, 1) << length;
@@ -121,7 +121,7 @@ TEST_F(WaveformScope, ShowsTheWaitCursorWhileItReadsAFile) {
   EXPECT_EQ(waits, 1) << "the sample keeps its peaks";
 }
 
-TEST_F(WaveformScope, PaintsPartsAsInTheWhole) {
+TEST_F(WaveformScope, PartsLookTheSameAsInTheWholePicture) {
   TWAVSample drums = Drums();
   for (const float threshold : {0.f, 1000.f}) {
     scope_->ResampleThreshold = threshold;
@@ -146,7 +146,7 @@ TEST_F(WaveformScope, ShowsLoopAndRegions) {
   EXPECT_TRUE(changed(99, 50));
   EXPECT_FALSE(changed(100, 50));
   sample.SetLoop(580, 999);
-  EXPECT_FALSE(changed(57, 50)) << "no rounding on the way";
+  EXPECT_FALSE(changed(57, 50)) << "no intermediate rounding";
   EXPECT_TRUE(changed(58, 50));
   sample.AddRegion(u"Part", 1500, 1799);
   EXPECT_TRUE(changed(150, 0));
@@ -158,10 +158,10 @@ TEST_F(WaveformScope, ShowsLoopAndRegions) {
   Draw(sample, {0, 0, 200, 64}, true);
 }
 
-TEST_F(WaveformScope, ASpectrogramShowsWhereTonesLie) {
+TEST_F(WaveformScope, TheSpectrogramShowsTheFrequencyOfATone) {
   scope_->Spectrogram = std::make_unique<TSpectrogram>();
   for (int i = 0; i <= 100; ++i) scope_->Spectrogram->Palette.push_back(static_cast<TPixel>(i));
-  constexpr double rate = 44100, tone = rate / 8;  // a quarter of what the picture covers
+  constexpr double rate = 44100, tone = rate / 8;  // a quarter of the range of the spectrogram
   TWAVSample sample =
       Sample(1, 50'000, [](double t, int) { return t < 25'000 ? std::sin(t * 2 * 3.14159265 * tone / rate) : 0; });
   const Owned<TDIB> image = Draw(sample);

@@ -23,7 +23,7 @@ class Wheel : public ToolkitTest {
     ToolkitTest::SetUp();
     Host->SetBounds(0, 0, 300, 200);
   }
-  /// From 0 to 100, 60 pixels wide and high; each pixel of a plain drag is a step.
+  /// Adds a wheel from 0 to 100 that is 60 pixels wide and high. In a normal drag, each pixel is a step.
   template <class T = TCustomWheel>
   T* AddWheel(int value = 0, TWheelOptions options = 0) {
     T* wheel = Add<T>({0, 0, 60, 60});
@@ -44,7 +44,7 @@ class Wheel : public ToolkitTest {
     Mouse(Form, MouseAction::Down, at_.X, at_.Y, button, flags | Held(button));
   }
   void Drag(int right, int up, std::uint64_t flags = MouseFlag::Left) {
-    at_ = Form->ScreenToClient(GetCursorPos());  // a long drag is brought back inside the screen
+    at_ = Form->ScreenToClient(GetCursorPos());  // long drags move the pointer back into the screen
     at_ = {at_.X + right, at_.Y - up};
     Mouse(Form, MouseAction::Move, at_.X, at_.Y, 0, flags);
   }
@@ -66,11 +66,11 @@ class Wheel : public ToolkitTest {
 
 }  // namespace
 
-TEST_F(Wheel, IsDraggedStepByStep) {
+TEST_F(Wheel, DragsChangeTheValue) {
   auto* wheel = AddWheel(50);
   Press();
   EXPECT_TRUE(wheel->Pressed());
-  EXPECT_THAT(Changes, IsEmpty()) << "taking hold of it does not move it";
+  EXPECT_THAT(Changes, IsEmpty()) << "a press alone changes nothing";
   Drag(0, 3);
   Drag(40, 0);
   EXPECT_EQ(wheel->Value(), 53);
@@ -82,13 +82,13 @@ TEST_F(Wheel, IsDraggedStepByStep) {
   };
   other(MouseAction::Down);
   Drag(0, 8, MouseFlag::Left | MouseFlag::Right);
-  EXPECT_EQ(wheel->Value(), 56) << "as with the other button";
+  EXPECT_EQ(wheel->Value(), 56) << "the other button has the same effect";
   other(MouseAction::Up);
   Drag(0, 2);
   EXPECT_EQ(wheel->Value(), 58);
   Drag(0, 100);
   Drag(0, -1);
-  EXPECT_EQ(wheel->Value(), 99) << "what went beyond the end does not count";
+  EXPECT_EQ(wheel->Value(), 99) << "movement beyond the end is ignored";
   EXPECT_EQ(Releases, 0);
   Release();
   EXPECT_EQ(Releases, 1);
@@ -99,7 +99,7 @@ TEST_F(Wheel, IsDraggedStepByStep) {
   EXPECT_EQ(Releases, 1) << "nothing changed";
 }
 
-TEST_F(Wheel, AHorizontalOneFollowsTheMouseToTheRight) {
+TEST_F(Wheel, HorizontalWheelsFollowHorizontalMovements) {
   auto* wheel = AddWheel(50);
   auto* linked = AddWheel<>(10);
   linked->SetBounds(100, 0, 60, 60);
@@ -115,7 +115,7 @@ TEST_F(Wheel, AHorizontalOneFollowsTheMouseToTheRight) {
   Release();
 }
 
-TEST_F(Wheel, ADragRestsAtPauses) {
+TEST_F(Wheel, DragsPauseAtMarkedValues) {
   auto* wheel = AddWheel(0);
   wheel->SetPauses({20, 50});
   Press();
@@ -124,26 +124,26 @@ TEST_F(Wheel, ADragRestsAtPauses) {
   Drag(0, 10);
   EXPECT_EQ(wheel->Value(), 20);
   Drag(0, 10);
-  EXPECT_EQ(wheel->Value(), 20) << "for 20 pixels";
+  EXPECT_EQ(wheel->Value(), 20) << "pauses for 20 pixels";
   Drag(0, 10);
   EXPECT_EQ(wheel->Value(), 25);
   Release();
 
-  for (const int way : {-3, 3}) {
+  for (const int distance : {-3, 3}) {
     wheel->SetValue(20);
     Press();
-    Drag(0, way);
-    EXPECT_EQ(wheel->Value(), 20 + way) << "it lets go at once when the drag begins there";
+    Drag(0, distance);
+    EXPECT_EQ(wheel->Value(), 20 + distance) << "a drag that begins at a pause leaves it immediately";
     Release();
   }
   wheel->SetValue(10);
   Press(MouseFlag::Shift);
   Drag(0, 15);
-  EXPECT_EQ(wheel->Value(), 25) << "passed over";
+  EXPECT_EQ(wheel->Value(), 25) << "Shift ignores pauses";
   Release();
 }
 
-TEST_F(Wheel, AnEndlessOneGoesOnBehindItsEnds) {
+TEST_F(Wheel, EndlessWheelsWrapAround) {
   auto* wheel = AddWheel(98, wwEndless);
   Press();
   Drag(0, 5);
@@ -159,10 +159,10 @@ TEST_F(Wheel, AnEndlessOneGoesOnBehindItsEnds) {
   wheel->StepBy(-1);
   EXPECT_EQ(wheel->Value(), 9);
   wheel->JumpToPause(1);
-  EXPECT_EQ(wheel->Value(), 9) << "no pause to go to";
+  EXPECT_EQ(wheel->Value(), 9) << "there is no pause";
 }
 
-TEST_F(Wheel, TheMouseWheelTurnsIt) {
+TEST_F(Wheel, TheMouseWheelChangesTheValue) {
   struct Case {
     TShiftState Shift;
     int Delta, Result;
@@ -188,7 +188,7 @@ TEST_F(Wheel, TheMouseWheelTurnsIt) {
   SetCaptureControl(nullptr);
 }
 
-TEST_F(Wheel, GoesBackToItsDefault) {
+TEST_F(Wheel, ResetsToTheDefaultValue) {
   auto* wheel = AddWheel(30);
   wheel->SetDefaultValue(50);
   Press(0, 2);
@@ -204,7 +204,7 @@ TEST_F(Wheel, GoesBackToItsDefault) {
   EXPECT_THAT(wheel->Pauses(), ElementsAre(50));
 }
 
-TEST_F(Wheel, WhatItShowsGlides) {
+TEST_F(Wheel, TheDisplayedPositionGlides) {
   auto* wheel = AddWheel(0, wwSmoothing);
   wheel->StepBy(80);
   EXPECT_EQ(wheel->Value(), 80);
@@ -217,7 +217,7 @@ TEST_F(Wheel, WhatItShowsGlides) {
   }));
   Press();
   Drag(0, -10);
-  EXPECT_DOUBLE_EQ(wheel->DisplayPos(), 0.7) << "a drag shows at once";
+  EXPECT_DOUBLE_EQ(wheel->DisplayPos(), 0.7) << "drags are displayed immediately";
   Release();
   {
     const During off(SmoothingFactor, 0);
@@ -226,10 +226,10 @@ TEST_F(Wheel, WhatItShowsGlides) {
   }
   wheel->Hide();
   wheel->StepBy(-10);
-  EXPECT_DOUBLE_EQ(wheel->DisplayPos(), 0.7) << "nobody sees it";
+  EXPECT_DOUBLE_EQ(wheel->DisplayPos(), 0.7) << "hidden wheels are not animated";
 }
 
-TEST_F(Wheel, AHeldZoneCountsOn) {
+TEST_F(Wheel, HoldingTheUpperOrLowerThirdRepeatsSteps) {
   auto* wheel = AddWheel(50, wwIncMode);
   wheel->SetRange(0, 30);
   wheel->SetValue(10);
@@ -253,7 +253,7 @@ TEST_F(Wheel, AHeldZoneCountsOn) {
   Mouse(Form, MouseAction::Up, 30, 30);
 }
 
-TEST_F(Wheel, EachClickOnAnArrowCounts) {
+TEST_F(Wheel, EachClickOnAnArrowMakesAStep) {
   auto* wheel = AddWheel<TVectorDigiWheel>(50);
   wheel->Loaded();
   const auto click = [&](int y) {
@@ -261,14 +261,14 @@ TEST_F(Wheel, EachClickOnAnArrowCounts) {
     Mouse(Form, MouseAction::Up, 53, y);
   };
   Mouse(Form, MouseAction::Move, 53, 20);
-  EXPECT_EQ(wheel->Cursor(), 202) << "an arrow up";
+  EXPECT_EQ(wheel->Cursor(), 202) << "the cursor with an upward arrow";
   for (int i = 0; i < 3; ++i) click(20);
   EXPECT_EQ(wheel->Value(), 53);
   click(40);
-  EXPECT_EQ(wheel->Value(), 52) << "the mouse came here without telling";
+  EXPECT_EQ(wheel->Value(), 52) << "without a mouse move before";
 }
 
-TEST_F(Wheel, LosingTheMouseEndsTheDrag) {
+TEST_F(Wheel, LosingTheMouseCaptureEndsTheDrag) {
   for (const int button : {0, 1}) {
     auto* wheel = AddWheel(50);
     Press(0, button);
@@ -279,7 +279,7 @@ TEST_F(Wheel, LosingTheMouseEndsTheDrag) {
     } else {
       MouseOwner::Cancel();
     }
-    EXPECT_EQ(CursorDragReturn(), nullptr) << "the pointer is back";
+    EXPECT_EQ(CursorDragReturn(), nullptr) << "the pointer has been restored";
     EXPECT_FALSE(wheel->Pressed());
     EXPECT_EQ(Releases, 1);
     wheel->Free();
@@ -287,7 +287,7 @@ TEST_F(Wheel, LosingTheMouseEndsTheDrag) {
   }
 }
 
-TEST_F(Wheel, LeavesAPressToItsOwner) {
+TEST_F(Wheel, HandlersCanCancelAPress) {
   struct Owner {
     void Take(TObject* sender, TMouseButton, TShiftState, int, int) {
       static_cast<TCustomWheel*>(sender)->CancelPress();
@@ -302,7 +302,7 @@ TEST_F(Wheel, LeavesAPressToItsOwner) {
   EXPECT_EQ(wheel->Value(), 50);
 }
 
-TEST_F(Wheel, TellsWhenADragRests) {
+TEST_F(Wheel, ReportsWhenADragRests) {
   auto* wheel = AddWheel(50, wwDelayedChange);
   Press();
   Drag(0, 5);
@@ -315,7 +315,7 @@ TEST_F(Wheel, TellsWhenADragRests) {
   EXPECT_EQ(wheel->Value(), 55);
 }
 
-TEST_F(Wheel, GesturesTurnIt) {
+TEST_F(Wheel, GesturesChangeTheValue) {
   auto* wheel = AddWheel(50);
   const auto gesture = [&](std::int16_t id, std::uint8_t flags, int distance, double angle = 0) {
     TGestureEventInfo info;
@@ -340,7 +340,7 @@ TEST_F(Wheel, GesturesTurnIt) {
   EXPECT_FALSE(gesture(GesturePressAndTap, 0, 0));
 }
 
-TEST_F(Wheel, MayBeFreedByItsOwnHandlers) {
+TEST_F(Wheel, CanBeFreedByItsOwnHandlers) {
   struct Freer {
     void Free(TObject* wheel) { wheel->Free(); }
   } freer;
@@ -368,7 +368,7 @@ TEST_F(Wheel, MayBeFreedByItsOwnHandlers) {
 
 // --- The ruler
 
-TEST_F(Wheel, PausesStandAtTheMarksOfTheRuler) {
+TEST_F(Wheel, PausesAreAtTheMarksOfTheRuler) {
   auto* wheel = AddWheel<TVectorSlider>(0, wwRulerPauses);
   wheel->SetRange(0, 64);
   wheel->SetRulerSteps(8, 4);
@@ -385,7 +385,7 @@ TEST_F(Wheel, PausesStandAtTheMarksOfTheRuler) {
 
 // --- Digit wheels
 
-TEST_F(Wheel, DigitsAreTypedWhileItIsHeld) {
+TEST_F(Wheel, AcceptsDigitsWhileItIsHeld) {
   auto* wheel = AddWheel<TVectorDigiWheel>(7);
   EXPECT_EQ(wheel->Caption(), u"7");
   const auto type = [&](StringView digits) {
@@ -397,7 +397,7 @@ TEST_F(Wheel, DigitsAreTypedWhileItIsHeld) {
   type(u"042");
   EXPECT_THAT(Changes, ElementsAre(0, 4, 42));
   Drag(0, 1);
-  EXPECT_EQ(wheel->Value(), 43) << "the drag goes on from there";
+  EXPECT_EQ(wheel->Value(), 43) << "the drag continues from the typed value";
   type(u"99999999999");
   EXPECT_EQ(wheel->Value(), 100);
   Release();
@@ -407,7 +407,7 @@ TEST_F(Wheel, DigitsAreTypedWhileItIsHeld) {
   Release();
 }
 
-TEST_F(Wheel, ADigitWheelStepsByWholeNumbers) {
+TEST_F(Wheel, DigitWheelsStepByOne) {
   auto* wheel = AddWheel<TVectorDigiWheel>(50, wwEndless);
   wheel->Loaded();
   wheel->DoMouseWheel(0, 120, {});
