@@ -14,7 +14,7 @@ namespace {
 
 constexpr float Pi = std::numbers::pi_v<float>;
 
-// These have neither branches nor calls, so that the compiler can vectorize loops that use them.
+// The following functions have neither branches nor calls, so that loops that use them can be vectorized.
 
 /// Rounds to the nearest integer, ties to even. The value must be below 2^22.
 float Nearest(float value) {

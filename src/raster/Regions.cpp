@@ -11,7 +11,7 @@ struct RegionPool {
   int Live = 0;
 };
 
-/// Allocated, because static objects are destroyed while others still have regions.
+/// Freed by EndRegions. A static object would be destroyed while other objects still have regions.
 RegionPool* regionPool = nullptr;
 
 RegionPool& Pool() {

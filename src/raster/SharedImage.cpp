@@ -115,7 +115,7 @@ struct DIBHeader {
   }
 };
 
-/// Reads the header after its size, which distinguishes the two kinds.
+/// Reads the rest of a header. Its size, which comes first, tells whether it is a core header.
 DIBHeader ReadDIBHeader(TStream& stream, bool core) {
   DIBHeader header;
   header.Width = core ? stream.Get<std::uint16_t>() : stream.Get<std::int32_t>();
