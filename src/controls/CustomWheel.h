@@ -167,8 +167,8 @@ class TCustomWheel : public TCustomSelector {
   void EndHold(bool alwaysNotify);
   void BeginMove();
   void MoveBy(TShiftState shift, double distance);
-  /// Distances are in pixels at a scale of 100 %. `sidewaysDistance` is how far the pointer has moved at right angles
-  /// to the drag, which makes the drag finer.
+  /// Distances are in pixels at a scale of 100 %. `sidewaysDistance` is how far a pen or finger has moved at right
+  /// angles to the drag, which slows the drag down.
   void DragBy(TShiftState shift, double up, double right, double sidewaysDistance);
 
   bool SelectPoint(TMouseButton button, TShiftState shift, int x, int y, bool& dragFollows);

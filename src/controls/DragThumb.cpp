@@ -36,7 +36,7 @@ void TDragThumbForm::ShowDIB(TDIB& picture, TPoint at, bool keepSize) {
     SetVisible_Anim(true);
   }
   center_ = target_ = {at.X + width_ / 2, at.Y + height_ / 2};
-  constexpr double lag = 352;  // milliseconds by which the thumbnail follows the pointer
+  constexpr double lag = 352;  // milliseconds by which the thumbnail lags behind the pointer
   SmoothingInit(glide_, SmoothingThreePoles, lag / GetAnimationInterval(), 0);
   SmoothingReset(glideX_, center_.X);
   SmoothingReset(glideY_, center_.Y);

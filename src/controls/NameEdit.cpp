@@ -118,7 +118,7 @@ void TNameEditForm::Create(TComponent* owner) {
     button->QuickFont()->SetColor(faint);
   }
   const int height = NewCaption->Height();
-  NewCaption->SetAlign(alNone);  // this restores the height from before the definition
+  NewCaption->SetAlign(alNone);  // this restores an old height
   NewCaption->SetHeight(height);
 }
 

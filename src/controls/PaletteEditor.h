@@ -43,7 +43,7 @@ class TPaletteEditorForm : public TOVBaseVectorForm {
   void SelectShade(float hue, float sat, float lum);
   void SelectColor(TColor color);
   void ApplyRestrictions(TPickedColor& shade) const;
-  /// Returns the current shade after this wheel is set to another value.
+  /// Returns the shade that results if this wheel is set to `value`.
   TPickedColor ShadeWith(int wheel, int value) const;
   void UpdateControls();
   void SetMode(TPickerMode mode);

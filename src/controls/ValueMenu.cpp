@@ -38,7 +38,7 @@ void TypeInValue(TCustomSelector* selector) {
   if (read) ChangeByUser(selector, value);
 }
 
-/// A menu item that does nothing if its control has been deleted.
+/// A menu item for the value of a control. It does nothing after the control has been deleted.
 class TValueMenuItem : public TQuickMenuItem {
   MESHLO_CLASS(TValueMenuItem, TQuickMenuItem)
  public:

@@ -81,7 +81,7 @@ using TOnAdjustFilling = Event<void(TObject* sender, TColor& color, TColor& pres
 struct TSliderLayout {
   double Across, Along;  // the control's size
   double RailLeft, RailTop, RailRight, RailBottom;
-  double HandleLeft, HandleTop, HandleRight, HandleBottom;  // relative to the middle of the rail and to the value
+  double HandleLeft, HandleTop, HandleRight, HandleBottom;  // from the middle of the rail and the value's position
   double ZoneLeft, ZoneRight;                               // for marks of the ruler and the pauses
   double Start, Travel;  // position of the smallest value, and distance to the greatest, which is negative
   double Shadow;
