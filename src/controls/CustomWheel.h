@@ -21,7 +21,7 @@ enum TWheelOption : TWheelOptions {
   wwShowDisabled = 1u << 7,
   wwNoMouseRelocation = 1u << 8,  // the pointer does not move to a slider's handle after a drag
   wwSmoothing = 1u << 9,          // the displayed position glides to the value
-  wwTweakSmoothing = 1u << 10,    // also during drags
+  wwTweakSmoothing = 1u << 10,    // smoothing also during drags
   wwBorder = 1u << 11,            // no effect
   wwNoPress = 1u << 12,           // a digit wheel looks the same while it is held
   wwIncMode = 1u << 13,           // holding the mouse in the upper or lower third repeats steps

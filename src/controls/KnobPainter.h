@@ -117,7 +117,7 @@ class TKnobPainter {
   const TDispMetrics& metrics_;
   const double line_, thin_;  // widths of lines
   const double spoke_;        // half the width of marks
-  const double fx_;           // 0 to 1, while the knob lights up
+  const double fx_;           // how far the knob is lit up, 0 to 1
   double radius_, cx_, cy_;
   double angle_;  // the direction of the pointer
   TColor32 fill_, rail_, railShade_, cap_;
@@ -125,7 +125,7 @@ class TKnobPainter {
 
   double knobRadius_ = 0, gearRadius_ = 0;
   double capRadius_ = 0, fullCapRadius_ = 0;  // now, and while the knob is not lit up
-  double ringWidth_ = 0, ringRadius_ = 0;     // of the line around the cap
+  double ringWidth_ = 0, ringRadius_ = 0;     // the line around the cap
   double pointerFrom_ = 0, pointerTo_ = 0;
 };
 

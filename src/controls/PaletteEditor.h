@@ -21,8 +21,8 @@ class TPaletteEditorForm : public TOVBaseVectorForm {
   TVectorPanel* ColorPropertiesBox = nullptr;
   TQuickPaintBox *HuePanel = nullptr, *LuminancePanel = nullptr, *PresetsPanel = nullptr;
   TQuickPaintBox *ColorPanel = nullptr, *HistoryPanel = nullptr;
-  std::array<TVectorDigiWheel*, 6> Selectors{};  // by TValue
-  std::array<TQuickBtn*, 3> ModeBtns{};          // by TPickerMode
+  std::array<TVectorDigiWheel*, 6> Selectors{};  // indexed by TValue
+  std::array<TQuickBtn*, 3> ModeBtns{};          // indexed by TPickerMode
   TQuickBtn *SnapBtn = nullptr, *SafeLockBtn = nullptr;
   TQuickBtn *RandomiseBtn = nullptr, *TypeInBtn = nullptr, *DefaultBtn = nullptr;
   TSysBtn *ResetBtn = nullptr, *OkBtn = nullptr;

@@ -32,7 +32,7 @@ struct TPickedColor {
   void UpdateColor();
 };
 
-/// One of the 525 shades of a band: 21 hues, 5 lightnesses and 5 saturations.
+/// GridColor returns one of the 525 shades of a band: 21 hues, 5 lightnesses and 5 saturations.
 constexpr int GridColorCount = 525;
 TPickedColor GridColor(int index, const TColorBand& band);
 

@@ -79,7 +79,7 @@ class TSliderPainter {
   const bool upright_;
   const double line_, thin_;  // widths of lines
   const double half_;         // aligns shapes with whole pixels if lines have an even width
-  const double fx_;           // 0 to 1, while the slider lights up
+  const double fx_;           // how far the slider is lit up, 0 to 1
   TSliderLayout layout_;
   TRectD rail_;
   TColor32 fill_, railColor_, railShade_;

@@ -70,7 +70,7 @@ enum TVectorSliderPointerStyle : std::uint8_t {
 struct TParams_VectorSlider {
   TColor32 FillColor;  // opaque
   float FillStart, FillEnd;
-  float ShadowSize;  // of the handle, in pixels
+  float ShadowSize;  // the shadow of the handle in pixels
 };
 using TOnAdjustParams_VectorSlider = Event<void(TObject* sender, TParams_VectorSlider& params)>;
 /// Changes the filled part of a VSR_Line, which extends from the top to the bottom of the rectangle.
@@ -96,14 +96,14 @@ struct TSliderLayout {
 class TVectorSlider : public TBaseVectorWheel {
   MESHLO_CLASS(TVectorSlider, TBaseVectorWheel)
  public:
-  TOnAdjustParams_VectorSlider OnAdjustParams;  // once for each paint
+  TOnAdjustParams_VectorSlider OnAdjustParams;  // called once for each paint
   TOnAdjustFilling OnAdjustFilling;
 
   TVectorSliderPauseStepStyle PauseStepStyle = VSPS_Dot;
   TVectorSliderRulerStyle RulerStyle = VSRU_RulerOut;
   TVectorSliderRailStyle RailStyle = VSR_Line;
   int RailSize = 2;               // the width in pixels
-  int RailPressedSize = 2;        // while the slider lights up
+  int RailPressedSize = 2;        // the width while the slider is lit up
   float RailOutline = 1;          // for gauges, in line widths
   float RulerPan = 0;             // -1: the ruler is to the right of the rail; 1: to the left
   float HandleSizeAspect = 0.6f;  // width relative to length

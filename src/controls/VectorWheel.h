@@ -112,7 +112,7 @@ struct TKnobAngles {
 class TVectorWheel : public TBaseVectorWheel {
   MESHLO_CLASS(TVectorWheel, TBaseVectorWheel)
  public:
-  TOnAdjustParams_VectorWheel OnAdjustParams;  // once for each paint
+  TOnAdjustParams_VectorWheel OnAdjustParams;  // called once for each paint
   TOnGhostVectorCircle OnGhostVectorCircle;
 
   TVectorWheelPauseStepStyle PauseStepStyle = VWPS_Dot;

@@ -58,7 +58,7 @@ class TBitmap : public TGraphic {
   void SetMonochrome(bool value);
   bool HandleAllocated() const { return image_->Data != nullptr; }
 
-  /// Created on first use, owned by the bitmap.
+  /// Returns the canvas, which is created on first use and owned by the bitmap.
   TBitmapCanvas* GetCanvas();
   /// Returns the pixels of a row for writing. Raises EInvalidGraphicOperation if there is no such row.
   std::uint8_t* ScanLine(std::int32_t row);
@@ -107,7 +107,7 @@ class TBitmap : public TGraphic {
   TColor transparentColor_ = clDefault;
 };
 
-/// Paints into a bitmap.
+/// Draws on a bitmap.
 class TBitmapCanvas : public TCanvas {
   MESHLO_CLASS(TBitmapCanvas, TCanvas)
  public:

@@ -73,7 +73,7 @@ class TDIB : public TGraphic {
 
   // Creation
 
-  /// An empty image.
+  /// Creates an empty image.
   void Create() override;
   void Destroy() override;
   /// Creates an image of at least 1 x 1 pixels, all zero.
@@ -148,7 +148,7 @@ class TDIB : public TGraphic {
 
   TDIBPixelMode PixelMode() const { return pixelMode_; }
   void SetDrawMode(TDIBPixelMode mode);
-  std::int32_t PixelChannel = 0;  // byte of the pixel, for pmChannel
+  std::int32_t PixelChannel = 0;  // index of the byte that pmChannel changes
   TPixel GetPixel(std::int32_t x, std::int32_t y) const { return getPixel_(PixelAddress(x, y)); }
   void SetPixel(std::int32_t x, std::int32_t y, TPixel color) { setPixel_(PixelAddress(x, y), color, PixelChannel); }
   void BlendPixel(std::int32_t x, std::int32_t y, TPixel color, int alpha) {

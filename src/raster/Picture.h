@@ -44,7 +44,7 @@ class TPicture : public TPersistent {
 
   /// Registers a class for a file extension. It takes precedence over those registered earlier.
   static void RegisterFileFormat(StringView extension, StringView description, const Class& graphic);
-  /// Removes the class and those derived from it.
+  /// Unregisters the class and all classes derived from it.
   static void UnregisterGraphicClass(const Class& graphic);
 
  private:

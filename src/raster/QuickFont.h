@@ -16,8 +16,8 @@ namespace meshlo {
 class TQuickFont : public TPersistent {
   MESHLO_CLASS(TQuickFont, TPersistent)
  public:
-  double XSpacing = 0;     // pixels between characters
-  double YSpacing = 1;     // times the line height
+  double XSpacing = 0;     // additional pixels between characters
+  double YSpacing = 1;     // distance of lines, relative to the line height
   double MaxXSpacing = 8;  // limit for TextFillWidth
   double YOffset = 0;
   TNotifyEvent OnChange;

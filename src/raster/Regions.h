@@ -23,14 +23,14 @@ void SetRectRgn(HRGN region, const TRect& rect);
 /// `dest` may be one of the two sources. RGN_COPY ignores the second source.
 RegionKind CombineRgn(HRGN dest, HRGN source1, HRGN source2, RegionMode mode);
 void OffsetRgn(HRGN region, int dx, int dy);
-/// The smallest rectangle around the region.
+/// Returns the smallest rectangle around the region.
 TRect GetRgnBox(HRGN region);
 bool EqualRgn(HRGN a, HRGN b);
-/// Whether the rectangle overlaps the region's box.
+/// Returns whether the rectangle overlaps the smallest rectangle around the region.
 bool RectInRegion(HRGN region, const TRect& rect);
 /// Reduces the rectangle to the bounds of its intersection with the region. Returns whether they intersect.
 bool ClipRectToRegion(HRGN region, TRect& rect);
-/// The rectangles that make up the region.
+/// Returns the rectangles that make up the region.
 std::vector<TRect> GetRegionRects(HRGN region);
 
 struct RegionDeleter {
