@@ -18,7 +18,7 @@ void TCustomWheel::Dispatch(TMessage& message) {
     case WM_CANCELMODE:
     case WM_CAPTURECHANGED:
       Super::Dispatch(message);
-      if (self && !MouseCapture()) EndMouseDrag(0);  // there will be no WM_LBUTTONUP
+      if (self && !MouseCapture()) EndMouseDrag(0);  // there will be no event for the release
       return;
     case WM_CONTEXTMENU:
       if (drag_ == TDrag::None && !rightPressUsed_) return Super::Dispatch(message);
@@ -41,7 +41,7 @@ void TCustomWheel::Dispatch(TMessage& message) {
   }
 }
 
-// --- Dragging by mouse, touch and gestures
+// --- Dragging, common to mouse, touch and gestures
 
 void TCustomWheel::BeginHold() {
   BeginMove();

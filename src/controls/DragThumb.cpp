@@ -61,8 +61,8 @@ void TDragThumbForm::RenderFrame() {
 
 void TDragThumbForm::Follow() {
   if (Visible_Anim()) {
-    // The picture is below the pointer, a quarter of its width to the right. At full size it is aligned with whole
-    // pixels.
+    // The thumbnail is below the pointer, with a quarter of its width to the left of the pointer. At full size it is
+    // aligned with whole pixels.
     const TPoint pointer = GetCursorPos();
     target_ = {pointer.X + scale_ * width_ / 4 - std::fmod(0.75 * width_, 1),
                pointer.Y + DefaultDispMetrics->ScaleFloor(40) + scale_ * height_ / 2};

@@ -9,8 +9,9 @@ namespace meshlo {
 MESHLO_DEFINE_CLASS(TFavOpenDialog)
 MESHLO_DEFINE_CLASS(TFavSaveDialog)
 
-/// The text after the last dot may be part of the name. It therefore only counts as an extension if it belongs to one
-/// of the offered types. If the user selected all files, any extension counts, and a missing one becomes DefaultExt.
+/// Adds an extension if the name has none. The text after the last dot may be part of the name, so it only counts as an
+/// extension if it belongs to one of the offered types. If the user selected all files, any extension counts, and a
+/// missing one becomes DefaultExt.
 void TFavSaveDialog::AddExtension() {
   const std::vector<TFileType> types = ParseFilter(Filter);
   const auto index = static_cast<std::size_t>(FilterIndex - 1);

@@ -69,8 +69,8 @@ void TKbDIBmpList::DrawKeyboard(TDIB& target, int offset, int pos, std::span<con
     const TPoint origin = OctaveOrigin(octave, offset, pos);
     Glyph().DrawDIB(target, origin.X, origin.Y, Glyph().GetILCellRect(0));
   }
-  // The image of a pressed white key includes parts of the black keys beside it, which are pressed as well. Redraw
-  // those.
+  // The image of a pressed white key includes parts of the black keys beside it, which also look pressed. Redraw those
+  // keys.
   const auto held = [&](int note) { return std::ranges::find(heldNotes, note) != heldNotes.end(); };
   for (const int note : heldNotes) {
     if (IsBlack(note)) continue;

@@ -118,7 +118,7 @@ void TSpectrogram::DrawColumn(int x, TJob& job) const {
   }
 }
 
-/// Returns whether the frames are silent.
+/// Analyses the frames around `centre`. Returns whether they are silent.
 bool TSpectrogram::Analyse(std::int64_t centre, TJob& job, float* power) const {
   const int length = bank_.WindowLength();
   picture_->Sample.ReadFloats(centre - length / 2, length, 1, job.Frames.data());
