@@ -42,7 +42,7 @@ class Toolkit {
  public:
   Toolkit() {
     if (!StartSignalLibrary() || !BindVectorEngineFactory() || !StartWindowFramework() || !StartLook())
-      throw Exception("The host's libraries do not start.");
+      throw Exception("The host's libraries could not be started.");
     InitQuickMenus();
   }
   ~Toolkit() {
@@ -133,7 +133,7 @@ void ShowMessages(const std::vector<std::string>& messages) {
     text += (text.empty() ? "" : "\n\n") + message;
   }
   if (messages.size() > most) {
-    text += "\n\nFurther messages, on standard error: " + std::to_string(messages.size() - most);
+    text += "\n\nFurther messages in the terminal: " + std::to_string(messages.size() - most);
   }
   if (!text.empty()) MessageDlg(ToUtf16(text), AlertType::Warning, AlertButton::Ok);
 }
@@ -152,7 +152,7 @@ void Edit(const Options& options) {
   if (interactive) keeper.Start(ShowEndOfEditor);
   const Toolkit toolkit;
   if (interactive && !Cocoa.QNScreenGetMetric(ScreenMetric::CanShow) && !WantsNoScreen()) {
-    throw Exception("There is no display to show the editor on. --picture works without one.");
+    throw Exception("The editor needs a display. Only --picture works without one.");
   }
   if (interactive && !WantsNoScreen()) ScanPluginsOnce();
   Session session(options, Application->Handle());

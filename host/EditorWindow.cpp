@@ -158,7 +158,8 @@ std::vector<std::byte> EditorWindow::Picture() const {
   const int memory = ::memfd_create("picture", MFD_CLOEXEC);
   const AtExit close([memory] { ::close(memory); });
   const String file = u"/proc/self/fd/" + IntToText(memory);
-  if (!Cocoa.QNMakeScreenshot(window_, StringToCFString(file).get())) throw Exception("The picture cannot be made.");
+  if (!Cocoa.QNMakeScreenshot(window_, StringToCFString(file).get()))
+    throw Exception("The picture could not be taken.");
   return ReadFile(file);
 }
 

@@ -63,7 +63,7 @@ void CheckFilesAreKept(const Options& options) {
     for (const std::string* const written : {&options.Out, &options.Save, &options.Log, &options.Picture}) {
       if (written->empty() || written == &file.Name || written == file.Successor) continue;
       if (!IsSameFile(*written, file.Name)) continue;
-      throw Exception("\"" + *written + "\" is the file of " + file.Option + ", and would be written over.");
+      throw Exception("\"" + *written + "\" would be overwritten, but " + file.Option + " needs it.");
     }
   }
 }
@@ -79,13 +79,13 @@ bool IsProject(const std::string& path) {
 /// A project is replaced only by what was made of it.
 void CheckProjectsAreKept(const Options& options) {
   for (const std::string* const file : {&options.Out, &options.Log, &options.Picture}) {
-    if (IsProject(*file)) throw Exception("\"" + *file + "\" is a project, and would be written over.");
+    if (IsProject(*file)) throw Exception("\"" + *file + "\" is a project. It would be overwritten.");
   }
   if (!HoldsData(options.Save)) return;
   if (!options.State.empty() && IsSameFile(options.Save, options.State)) return;
   const std::string option = options.Command == "edit" ? "edit " : "--state ";
-  throw Exception("\"" + options.Save + "\" exists, and would be written over. \"" + option + options.Save +
-                  "\" opens it.");
+  throw Exception("\"" + options.Save + "\" exists and would be overwritten. To open it, use \"" + option +
+                  options.Save + "\".");
 }
 
 }  // namespace
@@ -97,7 +97,7 @@ void CheckFiles(const Options& options) {
       if (!file->empty() && file != &options.Log) CheckSavePlace(*file);
     } catch (const Exception& error) {
       if (file != &options.Save || options.Project.empty() || !HoldsData(*file)) throw;
-      throw Exception(std::string(error.what()) + "\n\"edit --state " + *file + "\" opens it.");
+      throw Exception(std::string(error.what()) + "\nTo open it anyway, use \"edit --state " + *file + "\".");
     }
   }
   CheckFilesAreKept(options);

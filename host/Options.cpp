@@ -53,7 +53,7 @@ template <std::string Options::*File>
 void SetFile(Options& options, std::string_view path) {
   std::string& file = options.*File;
   if (!file.empty()) {
-    Fail("\"" + file + "\" and \"" + std::string(path) + "\" follow the same option, which takes one file.");
+    Fail("\"" + file + "\" and \"" + std::string(path) + "\" are given for the same option, which takes one file.");
   }
   file = path;
 }
@@ -109,7 +109,7 @@ void SetSize(Options& options, std::string_view text) {
 /// It is kept where it is opened from.
 void OpenProject(Options& options) {
   if (!options.State.empty() || !options.Save.empty()) {
-    Fail("\"" + options.Project + "\" is opened and kept there: --state and --save have no place beside it.");
+    Fail("\"" + options.Project + "\" is both read and saved, so it cannot be combined with --state or --save.");
   }
   options.State = options.Save = options.Project;
 }
@@ -136,7 +136,8 @@ void CheckEnding(std::string_view option, const std::string& path, std::string_v
   const String name = ToUtf16(path);
   const auto isOf = [&name](std::string_view other) { return EndsWithText(name, ToUtf16(other)); };
   if (isOf(ending) || std::ranges::none_of(others, isOf)) return;
-  Fail(std::string(option) + " writes a file that ends with \"" + std::string(ending) + "\", not \"" + path + "\".");
+  Fail(std::string(option) + " needs a file name that ends with \"" + std::string(ending) + "\", not \"" + path +
+       "\".");
 }
 
 constexpr unsigned Render = 1;
@@ -194,27 +195,31 @@ meshlo-host edit   [PROJECT] [--state FILE] [--save FILE] [--add PLUGIN]...
                    [--size WxH] [--picture FILE.png]
 meshlo-host plugins [--scan | --retry]
 
-PROJECT is opened, or started if there is none of that name, and kept there. For scripts,
---state names a project to read and --save one to write. PLUGIN is a path, or a name that
-"plugins" lists.
+PROJECT is the file to open and save. If it does not exist, the editor starts a new project.
+Scripts can use --state FILE to open one file and --save FILE to save to another. PLUGIN is a
+path, or a name from the list that "plugins" prints.
 
---frames   length of OUT.wav. Else that of IN.wav, or 44100 frames beyond the last event.
---rate     frames in a second. Else those of IN.wav, or 44100.
---block    frames that plug-ins get at a time. Else 512. With events never more than 64.
---log      file for the calls that the plug-in makes on its host.
---size     width and height of the editor's window, in pixels.
---picture  file for what that window shows. The program ends then.
+--in       WAV file to process.
+--out      WAV file to write.
+--frames   length of OUT.wav. Default: the length of IN.wav, or 44100 frames after the last event.
+--rate     sample rate. Default: the rate of IN.wav, or 44100.
+--block    frames that plug-ins process at a time. Default: 512. With events, at most 64.
+--log      file for a log of the plug-in's calls to its host.
+--size     size of the editor's window, in pixels.
+--picture  writes a picture of the editor's window to a PNG file, and exits.
 
-An event is a note, a MIDI message or a change of a parameter. START, LENGTH and FRAME are in
-frames, VELOCITY is 1 to 127, VALUE 0 to 1. HEXBYTES are status, data 1, data 2 and port, as in
-90406400.
+--note, --midi and --param are events. START, LENGTH and FRAME are in frames. VELOCITY is 1 to
+127, VALUE 0 to 1. HEXBYTES are status, data 1, data 2 and port, for example 90406400.
 
-The exit code is 2 when a sound was rendered, but a plug-in was missing or failed, or IN.wav was
-cut off, and 1 when nothing was done.
+--scan     finds and loads new or changed plug-ins before listing them.
+--retry    loads all plug-ins again, including those that failed before.
+
+Exit code: 0 if everything worked; 2 if OUT.wav was written, but a plug-in was missing or crashed,
+or part of the project or of IN.wav was lost; 1 if nothing was done.
 )";
 
 static_assert(std::ranges::all_of(Table, [](const Option& option) {
-  return std::string_view(UsageText).find(option.Name) != std::string_view::npos;  // nobody would find it otherwise
+  return std::string_view(UsageText).find(option.Name) != std::string_view::npos;  // otherwise it is undocumented
 }));
 
 Options ParseOptions(std::span<const char* const> words) {
@@ -226,17 +231,17 @@ Options ParseOptions(std::span<const char* const> words) {
   for (std::size_t i = 1; i < words.size(); ++i) {
     const std::string_view word = words[i];
     if (command->Bit == Edit && !word.empty() && word[0] != '-') {
-      if (!options.Project.empty()) Fail("\"edit\" opens one project at a time.");
+      if (!options.Project.empty()) Fail("\"edit\" opens only one project.");
       options.Project = word;
       continue;
     }
-    if (!word.starts_with('-')) Fail("\"" + std::string(word) + "\" follows no option that takes it.");
+    if (!word.starts_with('-')) Fail("\"" + std::string(word) + "\" does not belong to an option.");
     const Option* option = Find(Table, word);
     if (!option || !(option->Commands & command->Bit)) {
       Fail("\"" + options.Command + "\" has no option \"" + std::string(word) + "\".");
     }
     if (option->TakesValue && (++i == words.size() || !*words[i])) Fail(std::string(word) + " needs a value.");
-    if (words[i] == std::string_view("-")) Fail(std::string(word) + " takes a name, not \"-\".");
+    if (words[i] == std::string_view("-")) Fail(std::string(word) + " needs a file name, not \"-\".");
     option->Set(options, option->TakesValue ? words[i] : std::string_view());
   }
   if (command->Bit == Render && options.Out.empty()) Fail("\"render\" needs --out.");

@@ -32,9 +32,9 @@ constexpr Ending Endings[] = {{u"_x64.dylib", PluginKind::NativeEffect},
 TVanticPlug* CreatePlug(const std::string& path, TVanticPlugHost& host) {
   const KeptSignals signals;
   void* const library = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
-  if (!library) throw Exception("The plug-in does not load: " + std::string(::dlerror()));
+  if (!library) throw Exception("The plug-in could not be loaded: " + std::string(::dlerror()));
   auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName));
-  if (!create) throw Exception("\"" + path + "\" is no plug-in: it has no entry " + CreatePlugInstanceName + ".");
+  if (!create) throw Exception("\"" + path + "\" is not a plug-in: it does not export " + CreatePlugInstanceName + ".");
   TVanticPlug* plug = nullptr;
   TryGuardedCall([&] { plug = create(&host, 0); });
   return plug;
@@ -113,7 +113,7 @@ PluginFile FindPluginFile(const std::string& name) {
   if (!path.has_filename()) path = path.parent_path();  // a bundle's folder, written with a slash
   if (!fs::exists(path, ignored)) {
     throw Exception("There is no plug-in \"" + name + "\"." +
-                    (isName ? " \"meshlo-host plugins --scan\" looks for new ones." : ""));
+                    (isName ? " To find new plug-ins, use \"meshlo-host plugins --scan\"." : ""));
   }
   const String file = ToUtf16(path.filename().string());
   for (const Ending& ending : Endings) {
@@ -122,7 +122,7 @@ PluginFile FindPluginFile(const std::string& name) {
     if (plugin.Kind == PluginKind::NativeEffect && IsGenerator(plugin.Path)) plugin.Kind = PluginKind::NativeGenerator;
     return plugin;
   }
-  throw Exception("\"" + name + "\" is no plug-in of a known kind.");
+  throw Exception("\"" + name + "\" is not a plug-in of a known format.");
 }
 
 }  // namespace meshlo::host

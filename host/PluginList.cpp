@@ -18,7 +18,7 @@ std::string Scan(TPluginScanner& scanner, unsigned options) {
   scanner.OnScanError = [&problem](const String& message) { problem = ToUtf8(message); };
   scanner.OnScanProgress = [](const String& file, std::int32_t) { std::cerr << ToUtf8(file) << std::endl; };
   scanner.OnVerifyFailed = [](const TPluginFileInfo& file, const String& problem) {
-    std::cerr << ToUtf8(file.FileName + u" does not load" + (problem.empty() ? String() : u": " + problem))
+    std::cerr << ToUtf8(file.FileName + u" could not be loaded" + (problem.empty() ? String() : u": " + problem))
               << std::endl;
   };
   scanner.Scan(ScanOption::Here | ScanOption::Verify | ScanOption::Store | options);
@@ -64,10 +64,11 @@ void ListPlugins(bool scan, bool retry) {
   std::ranges::sort(lines);
   for (const std::string& line : lines) std::cout << line << "\n";
   const bool written = !!std::cout.flush();
-  if (!failed.empty()) std::cerr << "Left out, since they did not load (--retry tries them again):\n" << failed;
-  if (!scan && unknown > 0) std::cerr << "Not loaded yet: " << unknown << " plug-in files. --scan tries them.\n";
-  if (!written) throw Exception("The list was not written as a whole.");
-  if (!problem.empty()) throw Exception("The plug-in database was not written. " + problem);
+  if (!failed.empty()) std::cerr << "These plug-ins could not be loaded (to try again, use --retry):\n" << failed;
+  if (!scan && unknown > 0)
+    std::cerr << unknown << " plug-in files have not been loaded yet. To load them, use --scan.\n";
+  if (!written) throw Exception("The list could not be written completely.");
+  if (!problem.empty()) throw Exception("The plug-in database could not be written. " + problem);
 }
 
 }  // namespace meshlo::host

@@ -59,7 +59,7 @@ void PluginThreads::WaitUntilIdle() {
     if (now - lastWork > LongestNap) return;
   }
   others_ = Running();  // they may never end
-  std::cerr << "A plug-in still works in the background. What it has not loaded cannot be heard." << std::endl;
+  std::cerr << "A plug-in is still loading in the background. Its sound may be missing." << std::endl;
 }
 
 bool PluginThreads::HaveLoaded() {

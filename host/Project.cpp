@@ -166,7 +166,7 @@ bool Project::Save() {
       window_.ShowMessage("Saved: " + session_.File.Path);
       return true;
     } catch (const Exception& error) {
-      const int answer = MessageDlg(error.Message() + u"\n\nThe project is not saved.", AlertType::Error,
+      const int answer = MessageDlg(error.Message() + u"\n\nThe project was not saved.", AlertType::Error,
                                     AlertButton::Retry | AlertButton::Ignore | AlertButton::Cancel,
                                     {u"Cancel", u"Try again", u"Save elsewhere"});
       if (answer == AlertAnswer::Cancel || (answer == AlertAnswer::Ignore && !ChooseFile())) {

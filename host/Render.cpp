@@ -32,7 +32,7 @@ std::int64_t TicksBefore(std::int64_t frame, int rate) {
 
 /// An empty graph is an error only if there is an input to process. For a new project, silence may be intended.
 void ReportEmptyGraph(const Options& options) {
-  const std::string problem = "There is nothing to render through. --add names a plug-in, --state a project.";
+  const std::string problem = "No plug-in is connected. Add one with --add, or open a project with --state.";
   if (!options.In.empty()) throw Exception(problem);
   std::cerr << problem << std::endl;
 }
@@ -53,7 +53,8 @@ void ReportLateEvents(const Options& options, std::int64_t frames) {
                     std::ranges::count_if(options.Midi, [&](const MidiEvent& e) { return isNews(e) && isLate(e); });
   if (late == 0) return;
   const auto all = std::ssize(options.Params) + std::ranges::count_if(options.Midi, isNews);
-  std::cerr << "The sound ends before " << late << " of " << all << " events. --frames makes it longer." << std::endl;
+  std::cerr << "The sound ends before " << late << " of " << all << " events. To make it longer, use --frames."
+            << std::endl;
 }
 
 /// A host's parameter moves nothing until the project links it to a parameter of a module.
@@ -64,7 +65,7 @@ void ReportUnlinked(TVanticPlug& plug, std::span<const ParamChange> params) {
     char name[256] = "";
     plug.GetItemName(ItemName::Param, index, 0, name);
     if (*name) continue;
-    std::cerr << "--param " << index << " has no effect: no parameter of a module is linked to it." << std::endl;
+    std::cerr << "--param " << index << " has no effect: the project links no plug-in parameter to it." << std::endl;
   }
 }
 
@@ -83,7 +84,7 @@ class UnfinishedWork {
     Code = 1;
     std::atexit([] {
       if (Code == 0) return;
-      std::cerr << "meshlo-host: A plug-in ended the program before all was done." << std::endl;
+      std::cerr << "meshlo-host: A plug-in ended the program too early." << std::endl;
       std::_Exit(Code);
     });
   }
@@ -115,7 +116,7 @@ class Interruption {
   Interruption& operator=(const Interruption&) = delete;
 
   static void Check() {
-    if (Arrived) throw Exception("The program was told to end.");
+    if (Arrived) throw Exception("Rendering was cancelled.");
   }
 
  private:

@@ -76,22 +76,22 @@ Session::Session(const Options& options, void* application) {
   ::pthread_atfork(nullptr, nullptr, [] { ::on_exit(EndChild, nullptr); });
   const std::string file = Host.MainFolder + "Plugins/Vantic/Effects/Meshlo/Meshlo_x64.dylib";
   void* library = ::dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
-  if (!library) throw Exception("The plug-in does not load: " + std::string(::dlerror()));
+  if (!library) throw Exception("Meshlo could not be loaded: " + std::string(::dlerror()));
   auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName));
-  if (!create) throw Exception("\"" + file + "\" is no plug-in: it has no entry " + CreatePlugInstanceName + ".");
+  if (!create) throw Exception("\"" + file + "\" is not a plug-in: it does not export " + CreatePlugInstanceName + ".");
   if (application) {
     auto* adopt = reinterpret_cast<SetExternalAppHandleFunction*>(::dlsym(library, SetExternalAppHandleName));
     if (!adopt) throw Exception("\"" + file + "\" has no editor.");
     adopt(application);
   }
   plug_ = create(&Host, InstanceTag);
-  if (!plug_) throw Exception("The plug-in gave no instance.");
+  if (!plug_) throw Exception("Meshlo could not create an instance.");
 }
 
 // The library stays loaded because hosted plug-ins may have left threads and exit handlers behind.
 Session::~Session() {
   if (plug_) plug_->DestroySelf();
-  if (log_.is_open() && !log_.flush()) std::cerr << "The log was not written as a whole." << std::endl;
+  if (log_.is_open() && !log_.flush()) std::cerr << "The log could not be written completely." << std::endl;
 }
 
 void Session::Start(int rate, int block, bool offline) {
@@ -115,13 +115,13 @@ void Session::LoadState(const Options& options) {
   const ProjectCheck project = CheckProject(state);
   state.SetPosition(0);
   if (!project.IsKnown)
-    throw Exception("The state \"" + path + "\" is of no known version, or no project at all. It stays as it is.");
+    throw Exception("\"" + path + "\" is not a project, or its version is not supported. The file is unchanged.");
   const auto report = [&](const std::string& problem) {
-    const std::string text = "The state \"" + path + "\" " + problem;
-    if (saves && !project.HoldsWork) throw Exception(text + " It stays as it is, and nothing is saved.");
+    const std::string text = "The project \"" + path + "\" " + problem;
+    if (saves && !project.HoldsWork) throw Exception(text + " The file is unchanged, and nothing was saved.");
     if (saves && HoldsData(File.Path)) {
       throw Exception(text +
-                      " It stays as it is: --state opens what is left of it, which --save can keep as a new file.");
+                      " The file is unchanged. To open what is left of it, use --state, and --save for a new file.");
     }
     std::cerr << text << std::endl;
     Host.HasComplained = true;
@@ -132,7 +132,7 @@ void Session::LoadState(const Options& options) {
   try {
     plug_->SaveOrLoadState(&stream, 0);
   } catch (const std::exception& error) {
-    report("was not restored as a whole: " + std::string(error.what()));
+    report("could not be restored completely: " + std::string(error.what()));
   }
 }
 
@@ -158,7 +158,7 @@ void Session::SaveState(std::span<const std::byte> state) {
   unchanged_ = WorkIn(state);
   if (File.Path == before) return;
   const std::string news =
-      "\"" + before + "\" was changed by another program. This project is kept as \"" + File.Path + "\".";
+      "\"" + before + "\" was changed by another program. Your project was saved as \"" + File.Path + "\".";
   Host.Tell(news.c_str(), MessageStyle::Warning);
 }
 

@@ -46,7 +46,7 @@ WavReader::WavReader(const std::string& path) : path_(path), file_(ToUtf16(path)
   };
   const std::uint32_t form = next();
   const std::int64_t formEnd = std::int64_t(next()) + 2 * sizeof form;
-  if ((form != ChunkId("RIFF") && form != ChunkId("RF64")) || next() != ChunkId("WAVE")) fail("is no WAV file.");
+  if ((form != ChunkId("RIFF") && form != ChunkId("RF64")) || next() != ChunkId("WAVE")) fail("is not a WAV file.");
 
   std::optional<TWAVFormat> format;
   std::int64_t longSize = 0;  // of the samples, where 32 bits are too few
@@ -68,12 +68,12 @@ WavReader::WavReader(const std::string& path) : path_(path), file_(ToUtf16(path)
     if (id == ChunkId("ds64")) longSize = ReadLongDataSize(ByteReader(body));
     file_.SetPosition(start + std::min(size + size % 2, rest));
   }
-  if (dataSize < 0 || !format) fail("holds no samples.");
+  if (dataSize < 0 || !format) fail("contains no samples.");
   if (format->Channels < 1 || format->Channels > 2) fail("is neither mono nor stereo.");
   if (format->Rate < 1 || format->Rate > 1000000) fail("has no valid sample rate.");
   isFloat_ = format->Tag == WaveFloat && format->Bits == 32;
   const bool isInteger = format->Tag == WaveInteger && format->Bits >= 1 && format->Bits <= 32;
-  if (!isFloat_ && !isInteger) fail("holds samples of a kind that is not read (integers and 32-bit floats are).");
+  if (!isFloat_ && !isInteger) fail("has an unsupported sample format. Integers and 32-bit floats are supported.");
 
   rate_ = static_cast<int>(format->Rate);
   channels_ = format->Channels;
@@ -88,7 +88,7 @@ void WavReader::Read(std::span<float> samples) {
   const std::size_t frameSize = width_ * channels_;
   raw_.resize(frameSize * static_cast<std::size_t>(std::min(left_, std::ssize(samples) / 2)));
   if (file_.Read(raw_.data(), std::ssize(raw_)) != std::ssize(raw_))
-    throw Exception("\"" + path_ + "\" cannot be read to its end.");  // as when its disk is gone
+    throw Exception("\"" + path_ + "\" could not be read to the end.");  // as when its disk is gone
   const std::size_t frames = raw_.size() / frameSize;
   left_ -= static_cast<std::int64_t>(frames);
   for (std::size_t i = 0; i < frames; ++i) {
@@ -107,7 +107,7 @@ void WavReader::Read(std::span<float> samples) {
 
 void CheckWavLength(const std::string& path, std::int64_t frames) {
   if (frames > (UINT32_MAX - HeaderSize) / FrameSize)
-    throw Exception("\"" + path + "\" would be longer than a WAV file can be.");
+    throw Exception("\"" + path + "\" would be too long for a WAV file.");
 }
 
 void WriteWav(const std::string& path, int rate, std::int64_t frames, FunctionRef<void(TFileStream&)> write) {

@@ -84,7 +84,7 @@ void WindowServices::AddPlugin(const std::string& name) {
 
 /// The browser here is that of the desktop.
 void WindowServices::ShowFolderOf(const std::string& file) {
-  if (!OpenWithShell(ExtractFilePath(ToUtf16(file)))) window_.ShowMessage("This system has no program for folders");
+  if (!OpenWithShell(ExtractFilePath(ToUtf16(file)))) window_.ShowMessage("No program is installed that opens folders");
 }
 
 void WindowServices::BrowseDatabase(bool generators) {

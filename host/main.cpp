@@ -67,7 +67,7 @@ int main(int count, char** arguments) {
   try {
     options = ParseOptions(words);
   } catch (const std::exception& error) {
-    std::cerr << "meshlo-host: " << error.what() << " \"meshlo-host --help\" explains the options.\n";
+    std::cerr << "meshlo-host: " << error.what() << " For a list of all options, use \"meshlo-host --help\".\n";
     return 1;
   }
   // No work is lost to a message that nobody reads. A list ends with its reader.

@@ -349,14 +349,14 @@ TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
   }
   EXPECT_THAT(RunHost(render + "Crash").Output, HasSubstr("There is no plug-in \"Crash\""));
   std::filesystem::remove(place / "Delay.so");
-  EXPECT_THAT(RunHost(render + "'The Delay'").Output, HasSubstr("plugins --scan\" looks for new ones"));
+  EXPECT_THAT(RunHost(render + "'The Delay'").Output, HasSubstr("plugins --scan\""));
 }
 
 TEST_F(HostProgramTest, ReportsOptionsWithoutEffect) {
   const ProgramOutcome outcome = RunHost("render --frames 64 --param 7=0.5@0 --out " + File(u"out.wav"));
   EXPECT_EQ(outcome.Code, 0);
   EXPECT_THAT(outcome.Output, HasSubstr("--param 7 has no effect"));
-  EXPECT_THAT(outcome.Output, HasSubstr("nothing to render through"));
+  EXPECT_THAT(outcome.Output, HasSubstr("No plug-in is connected"));
 }
 
 TEST_F(HostProgramTest, ReportsSilenceAndClipping) {
@@ -384,7 +384,7 @@ TEST_F(HostProgramTest, ReportsUnreadableStates) {
   Write(u"later.state", state::Version(5) + good.substr(4));
   Write(u"out.wav", "kept");
   for (const auto& [name, message, code] :
-       {std::tuple("later.state", "no known version", 1), std::tuple("cut.state", "damaged", 2)}) {
+       {std::tuple("later.state", "is not a project", 1), std::tuple("cut.state", "damaged", 2)}) {
     const ProgramOutcome outcome =
         RunHost("render --frames 64 --out " + File(u"out.wav") + " --state " + File(ToUtf16(name)));
     EXPECT_EQ(outcome.Code, code);
@@ -406,7 +406,7 @@ TEST_F(HostProgramTest, NeverOverwritesAProjectThatDidNotLoadCompletely) {
     for (const std::string& command : {"render --out " + File(u"out.wav"), "edit --picture " + File(u"a.png")}) {
       const ProgramOutcome outcome = RunHost(command + project);
       EXPECT_EQ(outcome.Code, 1);
-      EXPECT_THAT(outcome.Output, HasSubstr("It stays as it is"));
+      EXPECT_THAT(outcome.Output, HasSubstr("The file is unchanged"));
       EXPECT_EQ(Read(name), bytes);
     }
   }
@@ -417,7 +417,7 @@ TEST_F(HostProgramTest, NeverOverwritesAProjectThatDidNotLoadCompletely) {
         "render --out " + File(u"link") + " --save ", "edit --picture " + File(u"./project") + " --save ",
         "render --out /dev/null --log " + File(u"project") + " --save ",
         "render --out /dev/null --add " + File(u"project") + " --save "}) {
-    EXPECT_THAT(RunHost(command + File(u"project")).Output, HasSubstr("would be written over")) << command;
+    EXPECT_THAT(RunHost(command + File(u"project")).Output, HasSubstr("would be overwritten")) << command;
     EXPECT_EQ(Read(u"project"), good);
   }
 
@@ -444,7 +444,7 @@ TEST_F(HostProgramTest, NeverOverwritesOtherFiles) {
       {"render --out /dev/null --log " + File(u"a.state"), isProject},
       {"edit --picture " + File(u"a.state"), isProject},
       {"render --in " + File(u"in.wav") + " --out " + File(u"out.wav") + " --save " + File(u"new.state"),
-       "nothing to render through"},
+       "No plug-in is connected"},
   };
   for (const auto& [command, message] : cases) {
     const ProgramOutcome outcome = RunHost(command);
@@ -478,7 +478,7 @@ TEST_F(HostProgramTest, SavesADamagedProjectOnlyAsANewFile) {
     EXPECT_TRUE(Read(u"whole.state") == whole) << size;
     const std::string fresh = File(ToUtf16(std::to_string(size)));
     const ProgramOutcome outcome = RunHost(cut + fresh);
-    EXPECT_THAT(outcome.Output, HasSubstr("The state \"" + File(u"cut.state") + "\" is"));
+    EXPECT_THAT(outcome.Output, HasSubstr("The project \"" + File(u"cut.state") + "\" is"));
     EXPECT_EQ(outcome.Code, std::filesystem::exists(fresh) ? 2 : 1) << size;
     if (outcome.Code != 2) continue;
     EXPECT_THAT(Read(ToUtf16(std::to_string(size))), HasSubstr(state::Utf16(u"Gain_x64"))) << size;
@@ -504,10 +504,10 @@ TEST_F(HostProgramTest, ReportsErrors) {
       {"render --frames many" + out, "many"},
       {"render --note 60,0,0,0" + out, "VELOCITY"},
       {"render --midi 0:90" + out, "HEXBYTES"},
-      {"render a.wav" + out, "\"a.wav\" follows no option"},
+      {"render a.wav" + out, "\"a.wav\" does not belong to an option"},
       {"render --out a.flac", "ends with \".wav\""},
       {"edit --picture a.JPG", "ends with \".png\""},
-      {"render --in -" + out, "--in takes a name"},
+      {"render --in -" + out, "--in needs a file name"},
       {"render --in a.wav --in b.wav" + out, "takes one file"},
       {"render --param 1=0.5" + out, "INDEX=VALUE@FRAME"},
       {"render --in " + File(u"missing.wav") + out, "missing.wav"},
@@ -515,7 +515,7 @@ TEST_F(HostProgramTest, ReportsErrors) {
       {"render --state " + File(u"missing.state") + out, "missing.state"},
       {"render --in " + File(u"Text.wav") + out, "No such file"},
       {"render --add " + File(u"missing.so") + out, "missing.so"},
-      {"render --add " + Quoted(SharedDir() + "/libtessel_x64.dylib") + out, "is no plug-in"},
+      {"render --add " + Quoted(SharedDir() + "/libtessel_x64.dylib") + out, "is not a plug-in"},
       {"render --add " + File(u"pack.vst") + out, "Is a directory"},
       {"render --add /no.so --out " + File(u"no/folder.wav"), "folder.wav"},  // reported before any work starts
       {"render --log " + File(u"no/log") + out, "no/log\". No such file"},
