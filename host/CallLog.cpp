@@ -17,7 +17,7 @@ struct RequestKind {
   Kind Value;
 };
 
-// Requests that carry something else than two integers.
+// Requests with arguments that are not integers
 constexpr RequestKind RequestKinds[] = {
     {HostRequest::Request7, Kind::Integer, Kind::Text},
     {HostRequest::SetDisplayName, Kind::Integer, Kind::Text},
@@ -46,7 +46,7 @@ constexpr RequestKind RequestKinds[] = {
 };
 
 RequestKind KindOf(std::int64_t request, std::int64_t index) {
-  // The folders of one plug-in are asked for by its name.
+  // For these folders, the value is the name of a plug-in.
   if (request == HostRequest::GetFolder && (index == HostFolder::Generator || index == HostFolder::Effect)) {
     return {request, Kind::Integer, Kind::Text};
   }

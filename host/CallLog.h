@@ -8,11 +8,11 @@
 
 namespace meshlo::host {
 
-/// Writes what the plug-in calls on its host, one line a call: the operation and its arguments.
-/// Integers are decimal, floats as %.9g, texts in double quotes, other pointers "ptr".
+/// Logs the plug-in's calls to its host. Each line has the name of an operation and its arguments: integers in decimal,
+/// floats as %.9g, text in double quotes, and other pointers as "ptr".
 class CallLog {
  public:
-  /// Any thread may call it; nothing is formatted without it.
+  /// Receives each line, on the thread of the call. Without a sink, nothing is formatted.
   std::function<void(const std::string& line)> Sink;
 
   template <class... Arguments>
@@ -22,7 +22,7 @@ class CallLog {
     (Append(line, arguments), ...);
     Sink(line);
   }
-  /// A numbered request, whose index and value may stand for texts and pointers.
+  /// Logs a numbered request. Its index and value may be pointers to text or other data.
   void Request(std::int64_t tag, std::int64_t request, std::int64_t index, std::int64_t value) const;
 
  private:

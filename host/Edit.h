@@ -4,7 +4,7 @@
 
 namespace meshlo::host {
 
-/// Shows the editor until the user closes its window. With --picture, returns once the picture is written.
+/// Shows the editor until the user closes its window. With --picture, returns as soon as the picture is written.
 void Edit(const Options& options);
 
 }  // namespace meshlo::host

@@ -24,7 +24,7 @@ EditorWindow::EditorWindow(BridgeHandle application, TVanticPlug& plug, TPoint s
       WindowStyle::Titled | WindowStyle::Closable | WindowStyle::Minimisable | WindowStyle::Resizable;
   MakeHintBar();
   if (size.X == 0) {
-    constexpr int most = 8192;  // pixels, as the largest screens have: a project may name any number
+    constexpr int most = 8192;  // pixels, as wide as the largest screens; a project may contain any number
     const TPoint editor = EditorSize(plug);
     size = {std::clamp(editor.X, 1, most), std::clamp(editor.Y + hintBar_->Height(), 1, most)};
   }
@@ -39,7 +39,8 @@ EditorWindow::EditorWindow(BridgeHandle application, TVanticPlug& plug, TPoint s
   hintView_ = Cocoa.QNControlCreateEmptyNSView(application, {});
   Cocoa.QNControlSetParent(hintView_, view, nullptr);
   AttachAndShow(hintBar_.get(), hintView_);
-  plug_.HandleMessage(PlugMessage::ShowEditor, 0, AddressOf(view));  // last: what is shown takes the keys
+  // Last, because the view that is shown last receives the keys
+  plug_.HandleMessage(PlugMessage::ShowEditor, 0, AddressOf(view));
   FitContent();
   ObjectSetEventHandler(window_, On<&EditorWindow::HandleEvent>(this));
 }
@@ -77,7 +78,7 @@ TPoint EditorWindow::EditorSize(TVanticPlug& plug) {
   return {sizes[0], sizes[1]};
 }
 
-/// The frame has a border around the content.
+/// Sets the size of the content. The window's frame is larger by its border.
 void EditorWindow::SetSize(TPoint size) {
   const TRect frame = ObjectGetPropRect(window_, WindowProp::Frame);
   const TRect content = ObjectGetPropRect(window_, WindowProp::ContentRect);
@@ -86,7 +87,7 @@ void EditorWindow::SetSize(TPoint size) {
       {frame.Left, frame.Top, frame.Right + size.X - content.Width(), frame.Bottom + size.Y - content.Height()});
 }
 
-/// The main one. A project may come from a larger screen, or from a window that filled it.
+/// Moves the window onto the main screen, and shrinks it if necessary. A project may come from a larger screen.
 void EditorWindow::MoveOntoScreen() {
   constexpr int border = 30;  // for the title bar and the frame, which the window manager adds
   const TRect area = Screen->MainMonitor()->WorkAreaRect();

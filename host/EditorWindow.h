@@ -17,32 +17,32 @@ class TWPControlForm;
 
 namespace meshlo::host {
 
-/// The host's window: the editor of a plug-in, and a bar for hints below it.
+/// The host's window, with the editor of a plug-in and a bar for hints below it.
 class EditorWindow {
  public:
-  /// The size of the editor, as it says.
+  /// Returns the size that the plug-in's editor requests.
   static TPoint EditorSize(TVanticPlug& plug);
 
-  /// A size of 0 leaves that to the editor. `onScreen`: no larger than the screen.
+  /// Without a size, the window fits the editor. `onScreen`: limits the window to the screen.
   EditorWindow(BridgeHandle application, TVanticPlug& plug, TPoint size, bool onScreen);
   ~EditorWindow();
   EditorWindow(const EditorWindow&) = delete;
   EditorWindow& operator=(const EditorWindow&) = delete;
 
-  std::function<void()> OnClose;  // the window stays until its owner ends it
+  std::function<void()> OnClose;  // called for the close button; the window stays open
   std::function<void()> OnSave;   // Ctrl+S
 
   void SetTitle(const std::string& text);
-  /// A key that nothing in the window uses. False when the window does not, either.
+  /// Handles a key that no control in the window has used. Returns whether it was used here.
   bool PressKey(int key, TShiftState shift);
 
   void BringToFront();
-  /// The editor has chosen another size.
+  /// Adapts the window after the editor has changed its size.
   void FollowEditor();
   void ShowHint(const std::string& text);
-  /// Where hints are shown, which do not replace it until it can have been read.
+  /// Shows a message in the hint bar. Hints do not replace it until the user has had time to read it.
   void ShowMessage(const std::string& text);
-  /// What it shows, as a PNG file.
+  /// Returns a picture of the window, as a PNG file.
   std::vector<std::byte> Picture() const;
 
  private:
@@ -54,7 +54,7 @@ class EditorWindow {
 
   TVanticPlug& plug_;
   BridgeHandle window_ = nullptr;
-  BridgeHandle hintView_ = nullptr;  // gives the bar its place
+  BridgeHandle hintView_ = nullptr;  // the view that contains the hint bar
   Owned<TWPControlForm> hintBar_;
   TQuickLabel* hint_ = nullptr;
   std::chrono::steady_clock::time_point messageEnd_{};

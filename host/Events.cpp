@@ -9,7 +9,7 @@
 namespace meshlo::host {
 namespace {
 
-/// On keys and pedals. Other messages set something.
+/// Returns whether the message comes from keys or pedals. All other messages change settings.
 bool IsPlayed(const TMidiMessage& message) {
   const int kind = message.Status & 0xF0;
   return kind <= MidiStatus::KeyPressure || (kind == MidiStatus::Controller && IsPedal(message.Data1));
@@ -24,7 +24,7 @@ bool EndsNote(const TMidiMessage& message) {
 
 Events AlignToBlocks(const Options& options, int block, std::int64_t end) {
   const auto nearestStart = [&](std::int64_t frame) {
-    return std::min((frame + block / 2) / block, (end - 1) / block) * block;  // none starts at the end
+    return std::min((frame + block / 2) / block, (end - 1) / block) * block;  // no block starts at the end
   };
   Events events;
   for (ParamChange change : options.Params) {
@@ -33,7 +33,7 @@ Events AlignToBlocks(const Options& options, int block, std::int64_t end) {
     if (change.Frame == 0) change.Frame = Events::BeforeSound;
     events.Params.push_back(change);
   }
-  std::map<std::tuple<int, int, int>, std::int64_t> noteEnds;  // the earliest, by port, channel and key
+  std::map<std::tuple<int, int, int>, std::int64_t> noteEnds;  // earliest end of each note, by port, channel and key
   std::int64_t start = 0;
   for (MidiEvent event : options.Midi) {
     if (event.Frame >= end) break;
@@ -43,7 +43,7 @@ Events AlignToBlocks(const Options& options, int block, std::int64_t end) {
     event.Frame = std::max(start, nearestStart(event.Frame));
     if (EndsNote(message)) {
       event.Frame = std::max(event.Frame, noteEnds[note]);
-      if (event.Frame >= end) continue;  // the note lasts until then
+      if (event.Frame >= end) continue;  // the note lasts until the end
     } else if (kind == MidiStatus::NoteOn) {
       noteEnds[note] = event.Frame + block;
     }

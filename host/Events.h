@@ -6,19 +6,20 @@
 
 namespace meshlo::host {
 
-/// What a render sends to the plug-in, always where a block starts: many effects bear no blocks of changing size.
+/// The events of a render, all at the start of a block, because many effects do not support blocks of changing size.
 struct Events {
-  /// Of what is set at the first frame. Plug-ins may load files for it, which takes time.
+  /// The frame of settings that apply from the start. Plug-ins may load files for them, which takes time.
   static constexpr std::int64_t BeforeSound = -1;
 
   std::vector<ParamChange> Params;
   std::vector<MidiEvent> Midi;
 };
 
-/// The events before `end`, each at the nearest start of a block. They keep their order, and a note a block at least.
+/// Moves each event before `end` to the nearest start of a block. The order is kept, and every note lasts at least one
+/// block.
 Events AlignToBlocks(const Options& options, int block, std::int64_t end);
 
-/// A note-on without velocity does, too.
+/// Returns whether the message ends a note. A note-on with velocity 0 also does.
 bool EndsNote(const TMidiMessage& message);
 
 }  // namespace meshlo::host

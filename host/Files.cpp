@@ -16,21 +16,21 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// The file that a path means, whichever way it is written. Letter case counts on a command line.
-fs::path PlaceOf(const std::string& path) {
+/// Returns the absolute path of a file, with links resolved. On the command line, letter case matters.
+fs::path ResolvePath(const std::string& path) {
   std::error_code error;
   const fs::path name = fs::absolute(path, error);
-  const fs::path place = fs::weakly_canonical(name, error);  // a link's target is what will be replaced
+  const fs::path place = fs::weakly_canonical(name, error);  // writing replaces the target of a link
   return error ? name : place;
 }
 
-/// Raises an Exception when a file cannot be saved there. To be asked before there is work to lose.
-void CheckSavePlace(const std::string& path) {
+/// Throws an Exception if no file can be saved at this path.
+void CheckCanSave(const std::string& path) {
   const std::string name = fs::path(path).filename();
-  if (ToUtf8(ToUtf16(name)) != name) {  // it could mean another file
+  if (ToUtf8(ToUtf16(name)) != name) {  // the converted name would be another file
     throw Exception("Cannot create file \"" + path + "\". Its name is not in UTF-8.");
   }
-  const fs::path file = PlaceOf(path);
+  const fs::path file = ResolvePath(path);
   std::error_code error;
   const bool device = fs::is_other(fs::status(file, error));
   if (fs::is_directory(file, error)) {
@@ -94,7 +94,7 @@ void CheckFiles(const Options& options) {
   for (const std::string* const file : {&options.Out, &options.Save, &options.Log, &options.Picture}) {
     try {
       if (IsWriteProtected(*file)) throw Exception("Cannot write file \"" + *file + "\". It is write-protected.");
-      if (!file->empty() && file != &options.Log) CheckSavePlace(*file);
+      if (!file->empty() && file != &options.Log) CheckCanSave(*file);
     } catch (const Exception& error) {
       if (file != &options.Save || options.Project.empty() || !HoldsData(*file)) throw;
       throw Exception(std::string(error.what()) + "\nTo open it anyway, use \"edit --state " + *file + "\".");
@@ -118,6 +118,6 @@ bool HoldsData(const std::string& file) {
   return fs::is_regular_file(file, error) && fs::file_size(file, error) > 0;
 }
 
-bool IsSameFile(const std::string& a, const std::string& b) { return PlaceOf(a) == PlaceOf(b); }
+bool IsSameFile(const std::string& a, const std::string& b) { return ResolvePath(a) == ResolvePath(b); }
 
 }  // namespace meshlo::host

@@ -4,20 +4,20 @@
 
 #include "host/Options.h"
 
-// The files that a command line names.
+// Checks of the files that a command line names.
 
 namespace meshlo::host {
 
-/// Raises an Exception when one cannot be written, or would take the place of a file that is to be kept. To be asked
-/// before there is work to lose.
+/// Throws an Exception if a file cannot be written, or if writing it would destroy a file that the user needs. Must be
+/// called before there is work to lose.
 void CheckFiles(const Options& options);
-/// Raises an Exception for a file that is not there, perhaps in other letter case, and for a pipe: it does not tell its
-/// size, and can be read only once.
+/// Throws an Exception if the file does not exist with exactly this name, or is a pipe. A pipe has no size and can be
+/// read only once.
 void CheckCanRead(const std::string& path);
 
-/// A file on a disk that is not empty.
+/// Returns whether the path is a regular file that is not empty.
 bool HoldsData(const std::string& file);
-/// Whichever way their names are written.
+/// Returns whether two paths lead to the same file.
 bool IsSameFile(const std::string& a, const std::string& b);
 
 }  // namespace meshlo::host

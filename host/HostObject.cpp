@@ -14,7 +14,8 @@ namespace {
 constexpr std::size_t NameBufferSize = 256;
 constexpr std::int64_t OkButton = 1;
 
-/// Adds frames at levels that glide to their targets. Channels: 1 for a mono source, 2 for a stereo one.
+/// Adds frames with gains that change gradually to their targets. `Channels`: 1 for a mono source, 2 for a stereo
+/// source.
 template <int Channels>
 void AddRamped(const float* source, float* destination, int frames, float targetLeft, float targetRight,
                float* currentLeft, float* currentRight) {
@@ -33,8 +34,9 @@ void AddRamped(const float* source, float* destination, int frames, float target
   *currentRight = targetRight;
 }
 
-/// A line of a plug-in begins with its name, after those of the ones that host it. These two say nothing to the user.
-std::string WithoutSenders(std::string_view text) {
+/// Removes the names of the plug-ins that pass on a message. The message itself starts with the name of the hosted
+/// plug-in.
+std::string RemoveSenders(std::string_view text) {
   constexpr std::string_view senders[] = {"Meshlo says: ", "Vantic Wrapper says: "};
   while (true) {
     const auto sender = std::ranges::find_if(senders, [text](std::string_view s) { return text.starts_with(s); });
@@ -43,8 +45,8 @@ std::string WithoutSenders(std::string_view text) {
   }
 }
 
-/// Marks stand before a hint: "^" and a letter for an icon, "^." and a letter from "a" to "u" for how far work is, and
-/// the keys that do the same between "^^" and "^".
+/// Converts the marks at the start of a hint to text. "^" and a letter is an icon and is removed, "^." and a letter
+/// from "a" to "u" is a progress, and text between "^^" and "^" is a keyboard shortcut.
 std::string PlainHint(std::string_view text) {
   std::string addition;
   while (text.size() >= 2 && text[0] == '^') {
@@ -61,20 +63,21 @@ std::string PlainHint(std::string_view text) {
   return std::string(text) + addition;
 }
 
-/// Names come from projects and plug-ins. A terminal would do what their control characters say.
-std::string WithoutControls(const std::string& text) {
+/// Replaces control characters, which a terminal would execute. Names come from projects and plug-ins.
+std::string RemoveControlCharacters(const std::string& text) {
   String plain = ToUtf16(text);
   std::ranges::replace_if(
       plain, [](char16_t c) { return (c < u' ' && c != u'\n') || (c >= 0x7F && c < 0xA0); }, u'?');
   return ToUtf8(plain);
 }
 
-/// Other messages are words of a hosted plug-in, whose name begins them, and names of calls, as "SetCurrentPreset(2)".
+/// Returns whether a message reports a problem. Other messages are texts of a hosted plug-in, which start with its
+/// name, and names of calls, for example "SetCurrentPreset(2)".
 bool IsComplaint(std::string_view text) {
   return text.find(' ') != std::string_view::npos && text.find(" says: ") == std::string_view::npos;
 }
 
-/// A message box shows "title|message", with bars around names, and lines that end as on Windows.
+/// Converts the format of message boxes to plain text: "title|message", with bars around names, and Windows line ends.
 std::string PlainMessage(const char* text) {
   std::string plain = text ? text : "";
   std::erase(plain, '\r');
@@ -95,19 +98,19 @@ std::int64_t HostObject::HandleMessage(std::int64_t tag, std::int64_t request, s
 
 std::int64_t HostObject::Tell(const char* message, std::int64_t style) {
   const std::string text = PlainMessage(message);
-  if (style == MessageStyle::Error || style == MessageStyle::Warning) HasComplained = true;
+  if (style == MessageStyle::Error || style == MessageStyle::Warning) HasProblem = true;
   const bool canAsk = Ask && MainQueue::OnMainThread() && !IsQuiet;
-  if (!canAsk || !MessageStyle::IsQuestion(style)) Say(text);
+  if (!canAsk || !MessageStyle::IsQuestion(style)) PrintMessage(text);
   if (canAsk) return Ask(text, style);
   return style == MessageStyle::Question || style == MessageStyle::Replace ? MessageStyle::NoButton : OkButton;
 }
 
-void HostObject::Say(const std::string& text) {
+void HostObject::PrintMessage(const std::string& text) {
   if (MainQueue::OnMainThread() && IsQuiet && (!IsComplaint(text) || !quietComplaints_.insert(text).second)) return;
-  if (Message && !text.empty()) Message(WithoutControls(text));
+  if (Message && !text.empty()) Message(RemoveControlCharacters(text));
 }
 
-void HostObject::TellHint(const char* text) const {
+void HostObject::PassHint(const char* text) const {
   if (MainQueue::OnMainThread() && IsQuiet) return;
   if (Hint) Hint(PlainHint(text ? text : ""));
 }
@@ -123,13 +126,13 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
   switch (request) {
     case HostRequest::AbsoluteFileName:
     case HostRequest::StoredFileName:
-      return value;  // full names are stored
+      return value;  // full paths are stored
     case HostRequest::MessageBox:
       return Tell(reinterpret_cast<const char*>(index), value);
     case HostRequest::GetFolder:
       return AddressOf(FolderOf(index, value).c_str());
     case HostRequest::HostTime: {
-      // Selector 1 asks for milliseconds, the others for the host's own time in samples.
+      // With selector 1, the time is in milliseconds, otherwise in samples.
       const double samples = static_cast<double>(Position.load());
       const double time = index == 1 ? samples * 1000.0 / Rate : samples;
       if (value) std::memcpy(reinterpret_cast<void*>(value), &time, sizeof time);
@@ -138,17 +141,17 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
     case HostRequest::PluginMenuLayout:
       return static_cast<std::int64_t>(PluginMenuLayout::SubMenus);
     case HostRequest::PluginMessage: {
-      const std::string text = WithoutSenders(reinterpret_cast<const char*>(value));
-      if (IsComplaint(text)) HasComplained = true;
-      Say(text);
+      const std::string text = RemoveSenders(reinterpret_cast<const char*>(value));
+      if (IsComplaint(text)) HasProblem = true;
+      PrintMessage(text);
       return 0;
     }
     case HostRequest::ShowHint:
-      TellHint(reinterpret_cast<const char*>(value));
+      PassHint(reinterpret_cast<const char*>(value));
       return 0;
     case HostRequest::ReportException:
-      HasComplained = true;
-      Say(reinterpret_cast<const char*>(index));
+      HasProblem = true;
+      PrintMessage(reinterpret_cast<const char*>(index));
       return 0;
     case HostRequest::LatencyChanged:
       Latency = value;
@@ -179,7 +182,7 @@ void HostObject::NotifyParamChanged(std::int64_t tag, std::int32_t index, std::i
 
 void HostObject::ShowHint(std::int64_t tag, const char* text) {
   Log.Call("ShowHint", tag, text);
-  TellHint(text);
+  PassHint(text);
 }
 
 void HostObject::PanVolumeToLevelsInt(std::int32_t pan, float volume, float* left, float* right) {
@@ -334,7 +337,7 @@ std::int64_t HostObject::HostCall48(std::int64_t value) {
   return 0;
 }
 
-// The host has no buffers but those of the render call: the record stays as it is.
+// The render call provides all buffers, so the record stays unchanged.
 void HostObject::GetInputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) {
   Log.Call("GetInputBufferInfo", tag, index, record);
 }

@@ -14,34 +14,35 @@
 
 namespace meshlo::host {
 
-/// What the plug-in sees of its host: one audio input, one audio output and MIDI ports.
+/// The host that the plug-in sees. It has one audio input, one audio output, and MIDI ports.
 class HostObject : public TVanticPlugHost {
  public:
   CallLog Log;
-  /// Messages for the user, also those that wait for an answer. Any thread.
+  /// Shows a message to the user, without waiting for an answer. Called on any thread.
   std::function<void(const std::string& text)> Message;
-  /// Of a host with windows: shows a message, with buttons as its MessageStyle says, and answers the one that was
-  /// pressed. Main thread.
+  /// Shows a message box with the buttons of `style`, a MessageStyle, and returns the button that was pressed. Only set
+  /// if the host has windows. Called on the main thread.
   std::function<std::int64_t(const std::string& text, std::int64_t style)> Ask;
-  /// Nobody has asked for what happens on the main thread: what plug-ins say to it is not shown, and a complaint once.
+  /// Set while the main thread works without a request from the user. Messages are then hidden, except that each
+  /// problem is reported once.
   bool IsQuiet = false;
-  /// What the plug-in tells of the control under the mouse, or of a value that changes. Any thread.
+  /// Receives hints about the control under the mouse or a value that changes. Called on any thread.
   std::function<void(const std::string& text)> Hint;
-  /// Of a host with windows: asked first, nothing leaves the request to this object.
+  /// Handles requests that need a window. If it returns nothing, this object handles the request.
   std::function<std::optional<std::int64_t>(std::int64_t request, std::int64_t index, std::int64_t value)>
       WindowRequest;
-  /// Changes the name unless the user declines.
+  /// Lets the user edit a name. Returns false if the user cancels.
   std::function<bool(int x, int y, const std::string& caption, std::string& name)> EditName;
-  // These end with "/". The main one stands for others that are empty.
+  // These paths end with "/". MainFolder replaces the others if they are empty.
   std::string MainFolder;
-  std::string DatabaseFolder;  // of plug-ins, with two folders of state files that add them
+  std::string DatabaseFolder;  // contains two folders with a state file for each plug-in
   std::string EffectsFolder;
   std::string GeneratorsFolder;
   int Rate = 44100;
   std::atomic<std::int64_t> Position = 0;  // frames since the song's start
-  std::atomic<std::int64_t> Latency = 0;   // frames, as the plug-in tells
-  /// Something of a project is missing, or failed. A message said what.
-  std::atomic<bool> HasComplained = false;
+  std::atomic<std::int64_t> Latency = 0;   // frames, as last reported by the plug-in
+  /// Set if a part of the project is missing or has failed. A message has explained it.
+  std::atomic<bool> HasProblem = false;
   int Inputs = 1;
   int Outputs = 1;
   IPathManager* PathManager = nullptr;  // borrowed
@@ -49,8 +50,8 @@ class HostObject : public TVanticPlugHost {
   HostObject() { Version = 21001001; }
   virtual ~HostObject() = default;
 
-  /// Shows a message to the user, and answers the button that was pressed. Where nobody can be asked, that is the one
-  /// that changes nothing. Any thread.
+  /// Shows a message to the user and returns the button that was pressed. If nobody can press a button, returns the one
+  /// that changes nothing. May be called on any thread.
   std::int64_t Tell(const char* message, std::int64_t style);
 
   std::int64_t HandleMessage(std::int64_t tag, std::int64_t request, std::int64_t index, std::int64_t value) override;
@@ -107,8 +108,8 @@ class HostObject : public TVanticPlugHost {
  private:
   const std::string& FolderOf(std::int64_t index, std::int64_t value) const;
   std::int64_t Answer(std::int64_t request, std::int64_t index, std::int64_t value);
-  void Say(const std::string& text);
-  void TellHint(const char* text) const;
+  void PrintMessage(const std::string& text);
+  void PassHint(const char* text) const;
 
   std::recursive_mutex processLock_;
   std::set<std::string> quietComplaints_;

@@ -31,7 +31,7 @@ Number Parse(std::string_view option, std::string_view text, Number least, Numbe
   return number;
 }
 
-/// Exactly as many pieces as the form has separators and one more.
+/// Splits a value at its separators. All of them must be there.
 std::vector<std::string_view> Pieces(std::string_view option, std::string_view text, std::string_view separators,
                                      std::string_view form) {
   std::vector<std::string_view> pieces;
@@ -67,10 +67,11 @@ void AddNote(Options& options, std::string_view text) {
   options.Notes.push_back({start, start + length, key, velocity});
 }
 
-/// A note ends where its key is struck again: a synthesizer would end the new one with the old.
+/// Sorts the notes and adds their MIDI messages. If a key is played again, its earlier note ends there; otherwise its
+/// note-off would end the new note.
 void SendNotes(Options& options) {
   std::ranges::stable_sort(options.Notes, {}, &Note::Start);
-  std::int64_t strikes[128];  // the next one of each key
+  std::int64_t strikes[128];  // start of the next note of each key
   std::ranges::fill(strikes, INT64_MAX);
   for (auto note = options.Notes.rbegin(); note != options.Notes.rend(); ++note) {
     note->End = std::min(note->End, std::exchange(strikes[note->Key], note->Start));
@@ -106,7 +107,7 @@ void SetSize(Options& options, std::string_view text) {
   options.Height = Parse("--size", parts[1], 1, 16384);
 }
 
-/// It is kept where it is opened from.
+/// Sets both files to the project, which is opened and saved in one place.
 void OpenProject(Options& options) {
   if (!options.State.empty() || !options.Save.empty()) {
     Fail("\"" + options.Project + "\" is both read and saved, so it cannot be combined with --state or --save.");
@@ -114,29 +115,29 @@ void OpenProject(Options& options) {
   options.State = options.Save = options.Project;
 }
 
-/// A plug-in may change the current folder.
-void MakePathsWhole(Options& options) {
-  const auto makeWhole = [](std::string& path) {
+/// Makes all paths absolute, because a plug-in may change the current folder.
+void MakePathsAbsolute(Options& options) {
+  const auto makeAbsolute = [](std::string& path) {
     if (!path.empty()) path = std::filesystem::absolute(path);
   };
   for (std::string* const path :
        {&options.In, &options.Out, &options.State, &options.Save, &options.Log, &options.Picture}) {
-    makeWhole(*path);
+    makeAbsolute(*path);
   }
   for (std::string& plugin : options.Add) {
-    if (plugin.find('/') != std::string::npos) makeWhole(plugin);  // others are names
+    if (plugin.find('/') != std::string::npos) makeAbsolute(plugin);  // without a slash, it is a name
   }
 }
 
-/// Nobody could open a file that has the name of another format.
-void CheckEnding(std::string_view option, const std::string& path, std::string_view ending) {
+/// Rejects file names with the extension of another format. Other programs could not open such files.
+void CheckExtension(std::string_view option, const std::string& path, std::string_view extension) {
   constexpr std::string_view others[] = {".wav",  ".flac", ".mp3", ".ogg",  ".opus", ".m4a",  ".aif",
                                          ".aiff", ".au",   ".wv",  ".png",  ".jpg",  ".jpeg", ".gif",
                                          ".webp", ".bmp",  ".tif", ".tiff", ".svg",  ".pdf"};
   const String name = ToUtf16(path);
   const auto isOf = [&name](std::string_view other) { return EndsWithText(name, ToUtf16(other)); };
-  if (isOf(ending) || std::ranges::none_of(others, isOf)) return;
-  Fail(std::string(option) + " needs a file name that ends with \"" + std::string(ending) + "\", not \"" + path +
+  if (isOf(extension) || std::ranges::none_of(others, isOf)) return;
+  Fail(std::string(option) + " needs a file name that ends with \"" + std::string(extension) + "\", not \"" + path +
        "\".");
 }
 
@@ -245,10 +246,10 @@ Options ParseOptions(std::span<const char* const> words) {
     option->Set(options, option->TakesValue ? words[i] : std::string_view());
   }
   if (command->Bit == Render && options.Out.empty()) Fail("\"render\" needs --out.");
-  CheckEnding("--out", options.Out, ".wav");
-  CheckEnding("--picture", options.Picture, ".png");
+  CheckExtension("--out", options.Out, ".wav");
+  CheckExtension("--picture", options.Picture, ".png");
   if (!options.Project.empty()) OpenProject(options);
-  MakePathsWhole(options);
+  MakePathsAbsolute(options);
   SendNotes(options);
   std::stable_sort(options.Midi.begin(), options.Midi.end(), [](const MidiEvent& a, const MidiEvent& b) {
     return std::tie(a.Frame, a.NoteStart) < std::tie(b.Frame, b.NoteStart);

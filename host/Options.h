@@ -12,7 +12,7 @@ namespace meshlo::host {
 struct MidiEvent {
   std::int64_t Frame;
   TMidiMessage Message;
-  std::int64_t NoteStart = Frame;  // a note ends before others start at the same frame
+  std::int64_t NoteStart = Frame;  // at the same frame, notes end before others start
 };
 
 struct Note {
@@ -30,15 +30,15 @@ struct ParamChange {
 
 struct Options {
   std::string Command;
-  std::string Project;  // stands for State and Save
+  std::string Project;  // opened and saved; sets State and Save
   std::string In;
   std::string Out;
   std::string State;
   std::string Save;
   std::string Log;
   std::string Picture;
-  std::int64_t Frames = -1;  // -1: not given
-  int Rate = 0;              // 0: not given
+  std::int64_t Frames = -1;  // -1: not set
+  int Rate = 0;              // 0: not set
   int Block = 512;
   int Width = 0;
   int Height = 0;
@@ -46,12 +46,12 @@ struct Options {
   bool Retry = false;
   std::vector<std::string> Add;
   std::vector<Note> Notes;
-  std::vector<MidiEvent> Midi;  // those of the notes, too
+  std::vector<MidiEvent> Midi;  // includes the notes
   std::vector<ParamChange> Params;
 };
 
-/// The words after the program's name. Paths are whole from here on. Raises an Exception that says what is wrong with
-/// them.
+/// Parses the words after the program's name. All paths in the result are absolute. Throws an Exception that explains
+/// what is wrong with the words.
 Options ParseOptions(std::span<const char* const> words);
 
 extern const char UsageText[];

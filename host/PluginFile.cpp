@@ -17,18 +17,18 @@
 namespace meshlo::host {
 namespace {
 
-struct Ending {
+struct FileExtension {
   StringView Text;
   std::int32_t Kind;
 };
-constexpr Ending Endings[] = {{u"_x64.dylib", PluginKind::NativeEffect},
-                              {u".vst3", PluginKind::Vst3Effect},
-                              {u".so", PluginKind::Vst2Effect},
-                              {u".vst", PluginKind::Vst2Effect},
-                              {u".dll", PluginKind::Vst2Effect}};
+constexpr FileExtension FileExtensions[] = {{u"_x64.dylib", PluginKind::NativeEffect},
+                                            {u".vst3", PluginKind::Vst3Effect},
+                                            {u".so", PluginKind::Vst2Effect},
+                                            {u".vst", PluginKind::Vst2Effect},
+                                            {u".dll", PluginKind::Vst2Effect}};
 
-/// Null for one that crashes, which it does again when Meshlo loads it, and Meshlo tells of it. The library stays
-/// loaded, since Meshlo wants it next.
+/// Returns nullptr if the plug-in crashes. It will crash again when Meshlo loads it, and Meshlo reports that. The
+/// library stays loaded, because Meshlo needs it next.
 TVanticPlug* CreatePlug(const std::string& path, TVanticPlugHost& host) {
   const KeptSignals signals;
   void* const library = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
@@ -40,7 +40,7 @@ TVanticPlug* CreatePlug(const std::string& path, TVanticPlugHost& host) {
   return plug;
 }
 
-/// Only an instance of a native plug-in tells.
+/// Returns whether a native plug-in is a generator. Only an instance provides this information.
 bool IsGenerator(const std::string& path) {
   HostObject host;
   TVanticPlug* const plug = CreatePlug(path, host);
@@ -53,7 +53,7 @@ bool IsGenerator(const std::string& path) {
   return generator;
 }
 
-/// It may have been installed after the last scan.
+/// Finds a native plug-in by name, even if it was installed after the last scan.
 std::optional<PluginFile> FindInstalled(const std::string& name) {
   InitPluginScanner(ToUtf16(MainFolder()), false);
   TPluginScanner& scanner = *PluginScanner();
@@ -63,14 +63,15 @@ std::optional<PluginFile> FindInstalled(const std::string& name) {
     const String path = ParsePluginID(
         LocatePlugin(scanner.Installed.Folders.Database, scanner.SearchPaths, info, PluginBits::Bits64, kind),
         identity);
-    // A file of that name in the current folder is none that was installed.
+    // A relative path would be a file of that name in the current folder, which is not an installed plug-in.
     if (IsWholePath(path)) return PluginFile{kind, name, ToUtf8(path)};
   }
   return {};
 }
 
-/// The database gives each plug-in of a format a name of its own. Then those count that plug-ins give themselves. One
-/// that was loaded before is preferred, and one of a newer format. The files of some may have gone since the last scan.
+/// Finds a plug-in in the database. Its unique name there comes first, then the name that the plug-in gives itself,
+/// then plug-ins that have loaded successfully, then newer formats. Plug-ins whose files were deleted after the last
+/// scan are skipped.
 std::optional<PluginFile> FindInDatabase(StringView name) {
   TInstalledPluginList& list = PluginScanner()->Installed;
   list.LoadExisting();
@@ -110,13 +111,13 @@ PluginFile FindPluginFile(const std::string& name) {
     if (const auto plugin = FindInDatabase(ToUtf16(name))) return *plugin;
   }
   fs::path path = fs::absolute(name, ignored).lexically_normal();
-  if (!path.has_filename()) path = path.parent_path();  // a bundle's folder, written with a slash
+  if (!path.has_filename()) path = path.parent_path();  // the path of a bundle may end with a slash
   if (!fs::exists(path, ignored)) {
     throw Exception("There is no plug-in \"" + name + "\"." +
                     (isName ? " To find new plug-ins, use \"meshlo-host plugins --scan\"." : ""));
   }
   const String file = ToUtf16(path.filename().string());
-  for (const Ending& ending : Endings) {
+  for (const FileExtension& ending : FileExtensions) {
     if (!EndsWithText(file, ending.Text)) continue;
     PluginFile plugin{ending.Kind, ToUtf8(file.substr(0, file.size() - ending.Text.size())), path.string()};
     if (plugin.Kind == PluginKind::NativeEffect && IsGenerator(plugin.Path)) plugin.Kind = PluginKind::NativeGenerator;

@@ -7,19 +7,19 @@
 
 namespace meshlo::host {
 
-/// A plug-in as the user names it on the command line.
+/// A plug-in that the user has named on the command line.
 struct PluginFile {
   std::int32_t Kind = 0;  // PluginKind
   std::string Name;
   std::string Path;
-  TGuid ClassId = {};  // of a library's plug-ins the one that is meant; empty for any
+  TGuid ClassId = {};  // selects a plug-in of a library that contains several; empty: the first
 };
 
-/// The host's installation: "Resources/OV/" beside the folder of this program.
+/// Returns the folder "Resources/OV/" of the host's installation, which this program is part of.
 std::string MainFolder();
 
-/// name: a path, or a name from the plug-in database. Raises an Exception when there is no such file, or it is no
-/// plug-in.
+/// Finds a plug-in by its path, or by its name in the plug-in database. Throws an Exception if there is no such file,
+/// or if it is not a plug-in.
 PluginFile FindPluginFile(const std::string& name);
 
 }  // namespace meshlo::host

@@ -12,7 +12,7 @@
 namespace meshlo::host {
 namespace {
 
-/// The answer is what went wrong.
+/// Returns an error message, or nothing.
 std::string Scan(TPluginScanner& scanner, unsigned options) {
   std::string problem;
   scanner.OnScanError = [&problem](const String& message) { problem = ToUtf8(message); };

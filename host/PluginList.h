@@ -2,11 +2,11 @@
 
 namespace meshlo::host {
 
-/// Before the first scan the database knows plug-ins by their files alone, not what they are.
+/// Scans for plug-ins if that was never done. Without a scan, the database contains only their file names.
 void ScanPluginsOnce();
 
-/// Writes the plug-ins of the database to standard output, one in a line, after a scan when asked.
-/// `retry`: the scan loads all again, also those that did not load before.
+/// Prints the plug-ins of the database, one per line. `scan`: scans first; `retry`: loads all plug-ins again, including
+/// those that failed before.
 void ListPlugins(bool scan, bool retry);
 
 }  // namespace meshlo::host

@@ -14,7 +14,7 @@ void PluginPicker::Show(bool effects, bool generators) {
   TStringList lines;
   lines.SetSorted(true);
   for (const auto& plugin : database.Plugins()) {
-    if (SameText(plugin->Name, WrapperPluginName)) continue;  // hosts others, and does nothing by itself
+    if (SameText(plugin->Name, WrapperPluginName)) continue;  // only useful with a plug-in inside
     plugin->ForEachFile([&](int, const TPluginFileInfo& file) {
       const bool wanted = IsEffectKind(file.PlugClass) ? effects : generators;
       if (wanted && !(file.ScanFlags & ScanFlag::Failed))

@@ -8,7 +8,7 @@
 
 namespace meshlo::host {
 
-/// The host's list of plug-ins, from which the editor asks the user to choose: a menu at the pointer.
+/// A menu at the mouse pointer with the plug-ins of the database. The editor uses it to let the user choose one.
 class PluginPicker {
  public:
   std::function<void(const std::string& name)> OnPick;
@@ -19,7 +19,7 @@ class PluginPicker {
   void Picked(TObject* item);
 
   Owned<TQuickPopupMenu> menu_;
-  std::vector<std::string> names_;  // by the tags of the items
+  std::vector<std::string> names_;  // index: the tag of the menu item
 };
 
 }  // namespace meshlo::host

@@ -13,17 +13,17 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto LongestNap = 200ms;  // of threads that look for work now and then: every 100 ms is common
-constexpr auto LongestLook = 10ms;  // that finds none
-constexpr auto LongestWork = 60s;
-constexpr std::int64_t LeastFile = 1024;  // bytes; what wakes a thread through a pipe is less
+constexpr auto MaxPause = 200ms;  // many threads wake up every 100 ms to look for work
+constexpr auto MaxPoll = 10ms;    // a thread that runs longer than this has found work
+constexpr auto MaxWait = 60s;
+constexpr std::int64_t MinFileSize = 1024;  // bytes; waking a thread through a pipe reads less
 
-/// Ready to run counts as running: a busy machine lets it wait.
+/// Returns whether the thread sleeps. A thread that waits for a free processor does not count as sleeping.
 bool Sleeps(const std::string& thread) {
   std::ifstream file("/proc/self/task/" + thread + "/stat");
   std::string status;
   std::getline(file, status);
-  const std::size_t name = status.rfind(") ");  // which may hold anything
+  const std::size_t name = status.rfind(") ");  // the name may contain any characters
   return name == std::string::npos || status[name + 2] == 'S';
 }
 
@@ -45,26 +45,26 @@ std::set<std::string> PluginThreads::Running() {
   return threads;
 }
 
-/// By all threads but this one, those that have ended included.
+/// Returns the bytes that all threads except this one have read, including threads that have ended.
 std::int64_t PluginThreads::BytesRead() { return BytesReadBy("self") - BytesReadBy("thread-self"); }
 
 void PluginThreads::WaitUntilIdle() {
   const auto start = std::chrono::steady_clock::now();
-  for (auto lastSleep = start, lastWork = start; lastWork - start < LongestWork;) {
+  for (auto lastSleep = start, lastWork = start; lastWork - start < MaxWait;) {
     std::this_thread::sleep_for(2ms);
     const auto now = std::chrono::steady_clock::now();
-    const auto works = [this](const std::string& thread) { return !others_.contains(thread) && !Sleeps(thread); };
+    const auto works = [this](const std::string& thread) { return !knownThreads_.contains(thread) && !Sleeps(thread); };
     if (std::ranges::none_of(Running(), works)) lastSleep = now;
-    if (now - lastSleep > LongestLook) lastWork = now;
-    if (now - lastWork > LongestNap) return;
+    if (now - lastSleep > MaxPoll) lastWork = now;
+    if (now - lastWork > MaxPause) return;
   }
-  others_ = Running();  // they may never end
+  knownThreads_ = Running();  // ignored from now on, because they may never end
   std::cerr << "A plug-in is still loading in the background. Its sound may be missing." << std::endl;
 }
 
 bool PluginThreads::HaveLoaded() {
-  if (!std::ranges::includes(others_, Running())) WaitUntilIdle();
-  return BytesRead() - std::exchange(bytesKnown_, BytesRead()) >= LeastFile;
+  if (!std::ranges::includes(knownThreads_, Running())) WaitUntilIdle();
+  return BytesRead() - std::exchange(lastBytesRead_, BytesRead()) >= MinFileSize;
 }
 
 }  // namespace meshlo::host

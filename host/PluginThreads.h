@@ -6,10 +6,11 @@
 
 namespace meshlo::host {
 
-/// The threads that plug-ins start while this lives. Samplers and the like load their files in them.
+/// Watches the threads that plug-ins have started since this object was created. Samplers, for example, use such
+/// threads to load their files.
 class PluginThreads {
  public:
-  /// Waits until they have nothing to do, and answers whether they read files since the last call.
+  /// Waits until these threads are idle. Returns whether they have read files since the last call.
   bool HaveLoaded();
 
  private:
@@ -17,8 +18,8 @@ class PluginThreads {
   static std::int64_t BytesRead();
   void WaitUntilIdle();
 
-  std::set<std::string> others_ = Running();
-  std::int64_t bytesKnown_ = BytesRead();
+  std::set<std::string> knownThreads_ = Running();
+  std::int64_t lastBytesRead_ = BytesRead();
 };
 
 }  // namespace meshlo::host

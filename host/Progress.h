@@ -6,10 +6,10 @@
 
 namespace meshlo::host {
 
-/// Tells on a terminal how far long work is, once a second, in a line that the next one is written over.
+/// Shows the progress of long work on a terminal. The line is updated once a second.
 class Progress {
  public:
-  /// done: what comes before the number, as "Rendered".
+  /// `done`: the text before the percentage, for example "Rendered".
   explicit Progress(const std::string& done);
   ~Progress();
   Progress(const Progress&) = delete;

@@ -42,22 +42,24 @@ void ReportLostEnd(const Options& options, const WavReader& in, HostObject& host
   if (lost == 0 || (options.Frames >= 0 && options.Frames <= in.Frames())) return;
   std::cerr << "\"" << options.In << "\" was cut off: " << lost << " of its " << whole << " frames are missing."
             << std::endl;
-  host.HasComplained = true;
+  host.HasProblem = true;
 }
 
-/// A note may last beyond the end.
+/// Reports events after the end of the file. A note may end later than the file.
 void ReportLateEvents(const Options& options, std::int64_t frames) {
-  const auto isNews = [](const MidiEvent& event) { return !EndsNote(event.Message); };
+  const auto startsSomething = [](const MidiEvent& event) { return !EndsNote(event.Message); };
   const auto isLate = [frames](const auto& event) { return event.Frame >= frames; };
-  const auto late = std::ranges::count_if(options.Params, isLate) +
-                    std::ranges::count_if(options.Midi, [&](const MidiEvent& e) { return isNews(e) && isLate(e); });
+  const auto late =
+      std::ranges::count_if(options.Params, isLate) +
+      std::ranges::count_if(options.Midi, [&](const MidiEvent& e) { return startsSomething(e) && isLate(e); });
   if (late == 0) return;
-  const auto all = std::ssize(options.Params) + std::ranges::count_if(options.Midi, isNews);
+  const auto all = std::ssize(options.Params) + std::ranges::count_if(options.Midi, startsSomething);
   std::cerr << "The sound ends before " << late << " of " << all << " events. To make it longer, use --frames."
             << std::endl;
 }
 
-/// A host's parameter moves nothing until the project links it to a parameter of a module.
+/// Reports parameters without effect. A host parameter only has an effect if the project links it to a parameter of a
+/// module.
 void ReportUnlinked(TVanticPlug& plug, std::span<const ParamChange> params) {
   std::set<std::int32_t> indexes;
   for (const ParamChange& change : params) indexes.insert(change.Index);
@@ -77,7 +79,7 @@ void ReportLevel(float peak) {
   }
 }
 
-/// While it lives, a plug-in that ends the process does not make the render look like a good one.
+/// Makes the exit code report a failure if a plug-in ends the process while this object exists.
 class UnfinishedWork {
  public:
   UnfinishedWork() {
@@ -92,35 +94,35 @@ class UnfinishedWork {
   UnfinishedWork(const UnfinishedWork&) = delete;
   UnfinishedWork& operator=(const UnfinishedWork&) = delete;
 
-  static void HasSound() { Code = 2; }
+  static void SoundIsComplete() { Code = 2; }
 
  private:
   static inline int Code = 0;
 };
 
-/// While it lives, a signal that asks the program to end waits until the unfinished file is gone. A second one does
-/// not.
+/// While this object exists, a signal that asks the program to exit waits until the unfinished file is deleted. A
+/// second signal ends the program immediately.
 class Interruption {
  public:
   Interruption() {
     OnEndSignals([](int signal) {
       std::signal(signal, SIG_DFL);
-      Arrived = signal;
+      Signal = signal;
     });
   }
   ~Interruption() {
     OnEndSignals(SIG_DFL);
-    if (Arrived) std::raise(Arrived);
+    if (Signal) std::raise(Signal);
   }
   Interruption(const Interruption&) = delete;
   Interruption& operator=(const Interruption&) = delete;
 
   static void Check() {
-    if (Arrived) throw Exception("Rendering was cancelled.");
+    if (Signal) throw Exception("Rendering was cancelled.");
   }
 
  private:
-  static inline volatile std::sig_atomic_t Arrived = 0;
+  static inline volatile std::sig_atomic_t Signal = 0;
 };
 
 template <class Event>
@@ -138,18 +140,21 @@ void SendEvents(TVanticPlug& plug, const Events& events, std::int64_t start) {
   for (const MidiEvent& event : EventsAt(events.Midi, start)) plug.ReceiveMIDI(&event.Message);
 }
 
-/// Some plug-ins look for their files only when they process, load them in threads of their own, and take them with a
-/// later block. They get time for that, and silence.
+/// Gives plug-ins time to load their files. Some look for files only when they process a block, load them in threads of
+/// their own, and use them in a later block. Until then they receive silence.
 void LetPluginsLoad(Session& session, PluginThreads& threads, const Events& events, int block) {
-  constexpr int silence = 512;  // frames; no fewer in shorter blocks, so that oscillators of effects begin alike
-  constexpr int steps = 4;      // samplers take three: for the file, what is made of it, and what that replaces
+  // Frames. The number does not depend on the block size, so that oscillators in effects always start in the same
+  // phase.
+  constexpr int silence = 512;
+  // Samplers take three steps: load the file, prepare it, and replace the old one.
+  constexpr int steps = 4;
   const std::vector<float> source(2 * static_cast<std::size_t>(block));
-  std::vector<float> unheard(source.size());
+  std::vector<float> discarded(source.size());
   SendEvents(session.Plug(), events, Events::BeforeSound);
   bool haveLoaded = threads.HaveLoaded();
   for (int i = 0; i == 0 || (haveLoaded && i <= steps); ++i) {
     for (int done = 0; done < silence; done += block) {
-      session.Plug().RenderEffect(source.data(), unheard.data(), block);
+      session.Plug().RenderEffect(source.data(), discarded.data(), block);
       session.Plug().IdleTick();
     }
     haveLoaded |= threads.HaveLoaded();
@@ -157,8 +162,8 @@ void LetPluginsLoad(Session& session, PluginThreads& threads, const Events& even
   session.Plug().HandleMessage(PlugMessage::Reset, 0, 0);
 }
 
-/// What follows `frames` is rendered only as far as the latency delays the end. As much is left out at the start.
-/// Returns the highest absolute sample value of the file.
+/// Renders `frames` frames and removes the latency: the start is cut off, and the end is rendered for longer by the
+/// same amount. Returns the highest absolute sample value of the file.
 float RenderBlocks(Session& session, const Events& events, int block, WavReader* in, std::int64_t frames,
                    TFileStream& out) {
   TVanticPlug& plug = session.Plug();
@@ -232,17 +237,17 @@ bool Render(const Options& options) {
     float peak = 0;
     WriteWav(options.Out, rate, frames,
              [&](TFileStream& out) { peak = RenderBlocks(session, events, block, in ? &*in : nullptr, frames, out); });
-    UnfinishedWork::HasSound();
+    UnfinishedWork::SoundIsComplete();
     if (frames > 0) ReportLevel(peak);
   }
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 0);
   try {
     if (!options.Save.empty()) session.SaveState(session.State());
-  } catch (const Exception& error) {  // the sound is there
+  } catch (const Exception& error) {  // the sound file is complete
     std::cerr << "meshlo-host: " << error.what() << std::endl;
     return false;
   }
-  return !session.Host.HasComplained;
+  return !session.Host.HasProblem;
 }
 
 }  // namespace meshlo::host

@@ -4,8 +4,8 @@
 
 namespace meshlo::host {
 
-/// Renders through the plug-in into a WAV file. False when that lacks something, which standard error then says.
-/// Raises an Exception when there is none in the end.
+/// Renders to a WAV file. Returns false if the file is incomplete, for example because a plug-in is missing; a message
+/// on standard error explains why. Throws an Exception if no file was written.
 bool Render(const Options& options);
 
 }  // namespace meshlo::host

@@ -124,7 +124,7 @@ void Session::LoadState(const Options& options) {
                       " The file is unchanged. To open what is left of it, use --state, and --save for a new file.");
     }
     std::cerr << text << std::endl;
-    Host.HasComplained = true;
+    Host.HasProblem = true;
   };
   if (!project.IsWhole) report("is damaged.");
   isEmpty_ = project.IsEmpty;

@@ -10,19 +10,19 @@
 namespace meshlo::host {
 namespace {
 
-constexpr std::int64_t MostHeaderBytes = 64;  // that are read of a chunk before the samples
+constexpr std::int64_t MostHeaderBytes = 64;  // the most that is needed of any chunk before the samples
 
-// Of the files that are written.
-constexpr std::uint32_t HeaderSize = 50;  // after the first two words: form type, format and fact chunk, data header
+// Sizes in the files that are written. The header is everything between the file's first two fields and the samples.
+constexpr std::uint32_t HeaderSize = 50;
 constexpr std::uint32_t FrameSize = 2 * sizeof(float);
 
 std::int64_t ReadLongDataSize(ByteReader chunk) {
-  chunk.Skip(8);  // size of the form
+  chunk.Skip(8);  // size of the RIFF form
   return static_cast<std::int64_t>(std::min<std::uint64_t>(chunk.Get<std::uint64_t>(), INT64_MAX));
 }
 
-/// Who writes into a pipe cannot know the size, and says roughly the most that 31 or 32 bits hold.
-bool IsGuess(std::int64_t size) {
+/// Programs that write to a pipe do not know the size yet, and write roughly the largest 31-bit or 32-bit number.
+bool IsPlaceholder(std::int64_t size) {
   constexpr std::uint64_t full = std::uint64_t(1) << 31, near = 1 << 16;
   return (static_cast<std::uint64_t>(size) + near) % full <= near;
 }
@@ -56,11 +56,11 @@ WavReader::WavReader(const std::string& path) : path_(path), file_(ToUtf16(path)
     std::int64_t size = next();
     const std::int64_t start = file_.Position(), rest = file_.Remaining();
     if (id == ChunkId("data")) {
-      // A recorder that was cut off never came back to fill in the sizes.
+      // A recorder that was cut off did not fill in the sizes.
       if (size == 0 && formEnd <= start) size = rest;
       if (size == SizeElsewhere && longSize > 0) size = longSize;
       dataSize = std::min(size, rest);
-      wholeSize = IsGuess(size) ? dataSize : size;
+      wholeSize = IsPlaceholder(size) ? dataSize : size;
       break;
     }
     const std::vector<std::byte> body = file_.ReadRest(std::min(size, MostHeaderBytes));
@@ -77,20 +77,20 @@ WavReader::WavReader(const std::string& path) : path_(path), file_(ToUtf16(path)
 
   rate_ = static_cast<int>(format->Rate);
   channels_ = format->Channels;
-  width_ = (format->Bits + 7u) / 8u;  // fewer bits stand at the upper end of their bytes
+  width_ = (format->Bits + 7u) / 8u;  // other bit counts use the upper bits of their bytes
   const auto frameSize = static_cast<std::int64_t>(width_ * channels_);
-  frames_ = left_ = dataSize / frameSize;
+  frames_ = remaining_ = dataSize / frameSize;
   wholeFrames_ = wholeSize / frameSize;
   if (frames_ == 0 && wholeFrames_ > 0) fail("was cut off before its first sample.");
 }
 
 void WavReader::Read(std::span<float> samples) {
   const std::size_t frameSize = width_ * channels_;
-  raw_.resize(frameSize * static_cast<std::size_t>(std::min(left_, std::ssize(samples) / 2)));
+  raw_.resize(frameSize * static_cast<std::size_t>(std::min(remaining_, std::ssize(samples) / 2)));
   if (file_.Read(raw_.data(), std::ssize(raw_)) != std::ssize(raw_))
-    throw Exception("\"" + path_ + "\" could not be read to the end.");  // as when its disk is gone
+    throw Exception("\"" + path_ + "\" could not be read to the end.");  // for example because the disk was removed
   const std::size_t frames = raw_.size() / frameSize;
-  left_ -= static_cast<std::int64_t>(frames);
+  remaining_ -= static_cast<std::int64_t>(frames);
   for (std::size_t i = 0; i < frames; ++i) {
     for (std::size_t channel = 0; channel < 2; ++channel) {
       const std::byte* sample = raw_.data() + i * frameSize + channel % channels_ * width_;

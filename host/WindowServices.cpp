@@ -27,12 +27,13 @@ WindowServices::WindowServices(Session& session, TPoint size, bool interactive)
     return true;
   };
   session.Host.Hint = [this](const std::string& text) {
-    if (MainQueue::OnMainThread()) return window_.ShowHint(text);  // perhaps in the midst of long work
+    if (MainQueue::OnMainThread()) return window_.ShowHint(text);  // possibly during long work, so show it immediately
     MainQueue::Queue([this, text] { window_.ShowHint(text); }, this);
   };
   session.Host.Message = [this, print = print_](const std::string& text) {
     print(text);
-    const bool namesACall = text.find(' ') == std::string::npos;  // as "SetCurrentPreset(2)", for finding faults
+    // Names of calls, such as "SetCurrentPreset(2)", are only useful in a log.
+    const bool namesACall = text.find(' ') == std::string::npos;
     if (!namesACall) MainQueue::Queue([this, text] { window_.ShowMessage(text); }, this);
   };
   if (interactive) session.Host.Ask = ShowMessageBox;
@@ -47,7 +48,7 @@ WindowServices::~WindowServices() {
   session_.Host.EditName = nullptr;
 }
 
-/// Menus and dialogs open once the plug-in's own menu has closed.
+/// Handles a request of the plug-in. Menus and dialogs are queued, because the plug-in's own menu must close first.
 std::optional<std::int64_t> WindowServices::Answer(std::int64_t request, std::int64_t index, std::int64_t value) {
   if (!MainQueue::OnMainThread()) return {};
   switch (request) {
@@ -82,7 +83,7 @@ void WindowServices::AddPlugin(const std::string& name) {
   }
 }
 
-/// The browser here is that of the desktop.
+/// Opens the folder in the desktop's file manager.
 void WindowServices::ShowFolderOf(const std::string& file) {
   if (!OpenWithShell(ExtractFilePath(ToUtf16(file)))) window_.ShowMessage("No program is installed that opens folders");
 }

@@ -11,13 +11,13 @@
 
 namespace meshlo::host {
 
-/// Shows a message with the buttons of its MessageStyle, and answers the one that was pressed.
+/// Shows a message box with the buttons of `style`, a MessageStyle. Returns the button that was pressed.
 std::int64_t ShowMessageBox(const std::string& text, std::int64_t style);
 
-/// The window, and what the plug-in asks of a host that has one.
+/// The host's window, and the requests of the plug-in that need a window.
 class WindowServices {
  public:
-  /// `interactive`: there is a user, who reads messages and presses buttons.
+  /// `interactive`: a user can read messages and press buttons.
   WindowServices(Session& session, TPoint size, bool interactive);
   ~WindowServices();
   WindowServices(const WindowServices&) = delete;

@@ -20,14 +20,16 @@
 
 namespace {
 
-/// A file that takes the place of a closed standard stream gets all that is printed. Nothing can be written to these.
+/// Opens /dev/null in place of closed standard streams. Otherwise the next file that is opened would receive everything
+/// that is printed.
 void FillClosedStreams() {
   int file = 0;
   while (file >= 0 && file <= STDERR_FILENO) file = ::open("/dev/null", O_RDONLY);
   ::close(file);
 }
 
-/// A service may be started without one. The user's folders would be looked for in "/", and some plug-ins crash.
+/// Sets HOME if a service has started the program without it. Otherwise the user's folders would be expected in "/",
+/// and some plug-ins would crash.
 void FindHome() {
   const char* const home = std::getenv("HOME");
   if (home && *home) return;
@@ -35,8 +37,9 @@ void FindHome() {
   ::setenv("HOME", user ? user->pw_dir : "/", 1);
 }
 
-/// Hosted plug-ins run code of their own while the process ends. One that crashes or stays there takes nothing back.
-int EndWith(int code) {
+/// Returns the exit code. Hosted plug-ins may still run code while the process exits. If one of them crashes or hangs
+/// there, the process ends with the same code.
+int ExitWith(int code) {
   constexpr unsigned longest = 10;  // seconds
   static int answer;
   answer = code;
@@ -70,13 +73,13 @@ int main(int count, char** arguments) {
     std::cerr << "meshlo-host: " << error.what() << " For a list of all options, use \"meshlo-host --help\".\n";
     return 1;
   }
-  // No work is lost to a message that nobody reads. A list ends with its reader.
+  // A closed pipe must not end the program and lose work. A list may end when its reader does.
   if (options.Command != "plugins") std::signal(SIGPIPE, SIG_IGN);
   try {
-    if (options.Command == "render") return EndWith(Render(options) ? 0 : 2);
+    if (options.Command == "render") return ExitWith(Render(options) ? 0 : 2);
     if (options.Command == "edit") {
       Edit(options);
-      return EndWith(0);
+      return ExitWith(0);
     }
     ListPlugins(options.Scan, options.Retry);
     return 0;

@@ -18,7 +18,8 @@ using namespace meshlo;
 
 namespace {
 
-/// Whether it was changed, what the user answers if asked, whether it is then saved, and whether the program goes on.
+/// Parameters: whether the project was changed, the user's answer if there is a question, whether the project is then
+/// saved, and whether the program continues.
 using Closing = std::tuple<bool, int, bool, bool>;
 
 class ProjectTest : public meshlo::testing::ToolkitTest, public ::testing::WithParamInterface<Closing> {};

@@ -47,7 +47,7 @@ TEST(Session, SavesBesideAProjectThatOthersHaveChanged) {
   EXPECT_NE(message.find("song_2.state"), std::string::npos);
 }
 
-/// A project with an instance in an instance, which holds this one.
+/// A project that contains an instance of Meshlo, which contains another one.
 std::vector<std::byte> Nested(TSavedState state) {
   for (int level = 0;; ++level) {
     TMemoryStream stream;

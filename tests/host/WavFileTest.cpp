@@ -69,7 +69,8 @@ TEST(WavFile, KnowsHowMuchOfARecordingIsMissing) {
     std::int64_t WholeFrames;
   } cases[] = {{12, 3},
                {0x10000000, 0x4000000},
-               // A recorder never came back to fill it in, or wrote into a pipe, as FFmpeg, SoX and arecord do.
+               // The size is missing after a crash of the recorder, or a guess of programs that write to a pipe, such
+               // as FFmpeg, SoX and arecord.
                {0, 1},
                {0xFFFFFFFF, 1},
                {0x7FFFF000, 1},
