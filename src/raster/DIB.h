@@ -36,8 +36,9 @@ enum class TDIBPixelMode : std::uint8_t {
 /// Flags for changes of the clip rectangle and the origin. Without ClipVector the vector renderer keeps the old ones.
 constexpr int ClipImage = 1, ClipVector = 2;
 
-/// For FillRectGradient: neither end shows its pure colour, the second colour comes late, the pattern starts where
-/// SetTextOffsets said. A set.
+/// Flags for FillRectGradient: GradientWithoutEnds starts and ends with mixed colours instead of the pure ones,
+/// GradientSquared makes the second colour appear later, and GradientKeepsPattern uses the origin set by
+/// SetTextOffsets.
 constexpr int GradientWithoutEnds = 1, GradientSquared = 2, GradientKeepsPattern = 4;
 
 /// Flags for ScaleImage and SetPPI. Without any, shrinking averages pixels, and enlarging keeps edges sharp.
@@ -164,10 +165,10 @@ class TDIB : public TGraphic {
   void FillOutsideRect(const TRect& rect, TPixel color, int alpha);
   /// Fills a rectangle whose edges may lie between pixels. Gamma 1 to 3 makes these edges stronger.
   void FillRectF(const TRectF& rect, TPixel color, int alpha, int gamma = 0);
-  /// From the top down, dithered. 32 bits only.
+  /// Draws a dithered gradient from color1 at the top to color2 at the bottom. 32 bits only.
   void FillRectGradient(const TRect& rect, TPixel color1, TPixel color2, int alpha, int flags = 0);
   void FillHatchRect(const TRect& rect, TPixel color1, TPixel color2, TPixel color3, int style);
-  /// Where dither and hatch patterns begin.
+  /// Sets the position where dither and hatch patterns begin.
   void SetTextOffsets(std::uint8_t x, std::uint8_t y) { patternX_ = x, patternY_ = y; }
   void ClearTextOffsets() { SetTextOffsets(0, 0); }
 

@@ -11,7 +11,7 @@ namespace meshlo {
 
 namespace {
 
-/// Added before rounding down, because a whole number may have come out slightly too small.
+/// Added before rounding down, because rounding errors may have made a whole number slightly too small.
 constexpr double Slack = 6.4e-7;
 
 }  // namespace
@@ -157,7 +157,7 @@ void TDIB::FillRectGradient(const TRect& area, TPixel color1, TPixel color2, int
   const double span = std::max(area.Bottom - top - 1 + 2 * ends, 1.0);
   const double strength = std::min(alpha, 256) / 16.0;  // gives sixteenths of a level
   const FloatColor from = UnpackFloatColor(color1), to = UnpackFloatColor(color2);
-  int dither[4][4][4];  // in sixteenths, for the rows and columns of the pattern and the channels
+  int dither[4][4][4];  // in sixteenths, by row and column of the pattern and by channel
   for (int row = 0; row < 4; ++row) {
     for (int i = 0; i < 4; ++i) {
       for (int k = 0; k < 4; ++k) {
