@@ -26,7 +26,8 @@ class TChannelSample : public TProjectTime {
   bool IsEmpty() const { return output_.IsEmpty(); }
   /// The processed sample: 16384 mono floats, or none.
   TWAVSample& Output() { return output_; }
-  /// Exchanges `processed` for the current result. The caller must hold the lock under which the sample is played.
+  /// Makes `processed` the current result and returns the old one in its place. The caller must hold the lock under
+  /// which the sample is played.
   void AssignOutput(TWAVSample& processed) { std::swap(output_, processed); }
 
   const TSave_ChannelSampleParams& SaveToRecord() const { return params_; }

@@ -14,7 +14,7 @@ constexpr double Pi = std::numbers::pi;
 
 /// Sets value = change(value, frame) for all frames of a channel.
 template <class Change>
-void ForChannel(TWAVSample& sample, int channel, Change change) {
+void ChangeChannel(TWAVSample& sample, int channel, Change change) {
   const std::span<float> values = sample.EditFloats();
   const auto channels = static_cast<std::size_t>(sample.Channels());
   std::int64_t frame = 0;
@@ -37,7 +37,7 @@ void WarpTime(TWAVSample& sample, double amount) {
   std::vector<float> source(static_cast<std::size_t>(sample.Length()) + 3);  // with silence at both ends
   for (int channel = 0; channel < sample.Channels(); ++channel) {
     sample.ReadChannel(channel, -1, sample.Length() + 3, source.data());
-    ForChannel(sample, channel, [&](double, std::int64_t frame) {
+    ChangeChannel(sample, channel, [&](double, std::int64_t frame) {
       const double time = static_cast<double>(frame) / last;
       const double warped = amount < 0 ? ArcSinDouble(time - 1) * 2 / Pi + 1 : std::sin(time * Pi / 2);
       const double position = last * std::clamp(std::lerp(time, warped, std::abs(amount)), 0.0, 1.0);
@@ -50,7 +50,7 @@ void WarpTime(TWAVSample& sample, double amount) {
 /// `frequency`: cycles per frame. The second channel is a quarter of a cycle ahead.
 void RingModulate(TWAVSample& sample, double frequency, double mix) {
   for (int channel = 0; channel < sample.Channels(); ++channel) {
-    ForChannel(sample, channel, [=](double value, std::int64_t frame) {
+    ChangeChannel(sample, channel, [=](double value, std::int64_t frame) {
       const double cycles = channel * 0.25 + static_cast<double>(frame) * frequency;
       return value * (1 - mix + mix * std::sin(2 * Pi * (cycles - std::floor(cycles))));
     });
@@ -58,14 +58,14 @@ void RingModulate(TWAVSample& sample, double frequency, double mix) {
 }
 
 /// Maps 0 to 1024 to the range from 0 to 1, with most of the rise at the end.
-double Steep(int value) { return (std::exp(value / 1024.0 * Ln601) - 1) / 600; }
+double ExponentialCurve(int value) { return (std::exp(value / 1024.0 * Ln601) - 1) / 600; }
 
 /// A resonant low-pass.
 void FilterTone(TWAVSample& sample, int cut, int resonance) {
-  const double speed = Steep(cut), kept = 1 - Steep(1024 - resonance);
+  const double speed = ExponentialCurve(cut), kept = 1 - ExponentialCurve(1024 - resonance);
   for (int channel = 0; channel < sample.Channels(); ++channel) {
     double velocity = 0, position = 0;
-    ForChannel(sample, channel, [&](double value, std::int64_t) {
+    ChangeChannel(sample, channel, [&](double value, std::int64_t) {
       velocity += speed * (value - position);
       position += velocity;
       velocity *= kept;
@@ -78,7 +78,7 @@ void FilterTone(TWAVSample& sample, int cut, int resonance) {
 void Tilt(TWAVSample& sample, double feedback) {
   for (int channel = 0; channel < sample.Channels(); ++channel) {
     double last = 0;
-    ForChannel(sample, channel, [&](double value, std::int64_t) { return last = value + feedback * last; });
+    ChangeChannel(sample, channel, [&](double value, std::int64_t) { return last = value + feedback * last; });
   }
 }
 
@@ -86,8 +86,8 @@ void Tilt(TWAVSample& sample, double feedback) {
 template <class Gain>
 void Shape(TWAVSample& sample, int channel, Gain gain) {
   const auto last = static_cast<double>(sample.Length() - 1);
-  ForChannel(sample, channel,
-             [&](double value, std::int64_t frame) { return value * gain(static_cast<double>(frame) / last); });
+  ChangeChannel(sample, channel,
+                [&](double value, std::int64_t frame) { return value * gain(static_cast<double>(frame) / last); });
 }
 
 }  // namespace
@@ -108,7 +108,7 @@ void ApplySampleEffects(TWAVSample& sample, const TSave_ChannelSampleParams& par
   }
   if (params.Flags & SampleFlag::Clip) {
     for (int channel = 0; channel < sample.Channels(); ++channel)
-      ForChannel(sample, channel, [](double value, std::int64_t) { return std::clamp(value, -1.0, 1.0); });
+      ChangeChannel(sample, channel, [](double value, std::int64_t) { return std::clamp(value, -1.0, 1.0); });
   }
   if (params.Value != 128) Tilt(sample, ((params.Value * 192 >> 8) - 96) / 128.0);
 
@@ -135,7 +135,7 @@ void CrossfadeLoop(TWAVSample& sample, int part, bool isAllLoop) {
   }
   sample.SetLoop(start + frames, end);
   if (!isAllLoop || frames == 0) return;
-  const During moves(sample.RegionsLocked, false);
+  const During unlocked(sample.RegionsLocked, false);
   sample.DeleteRange(start, start + frames - 1);
 }
 

@@ -42,7 +42,7 @@ void TrimSilence(TWAVSample& sample, int threshold) {
   const std::int64_t end = sample.Length() - 1;
   const std::int64_t first = FindLevel(sample, 0, sample.HasLoop() ? sample.Loop.Start : end, level);
   const std::int64_t last = FindLevel(sample, end, sample.HasLoop() ? sample.Loop.End : first, level);
-  const During moves(sample.RegionsLocked, false);
+  const During unlocked(sample.RegionsLocked, false);
   sample.Crop(first, last);
 }
 
@@ -59,7 +59,7 @@ void CropFraction(TWAVSample& sample, double start, double length) {
       from -= shortest;
     }
   }
-  const During moves(sample.RegionsLocked, false);
+  const During unlocked(sample.RegionsLocked, false);
   sample.Crop(from, to);
   if (start > 0) sample.Declick(0, sample.Length() - 1, false, softness);
   if (length < 1) sample.Declick(0, sample.Length() - 1, true, softness);
@@ -106,7 +106,7 @@ void UnfoldPingPongLoop(TWAVSample& sample, bool smoothLoop) {
   const std::int64_t start = sample.Loop.Start, end = sample.Loop.End, inside = end - start - 1;
   if (inside < 1) return;
   {
-    const During moves(sample.RegionsLocked, false);
+    const During unlocked(sample.RegionsLocked, false);
     sample.ResizeAt(end + 1, inside);
   }
   const std::span<std::byte> frames = sample.EditFrames();
@@ -130,7 +130,7 @@ void ApplyStereoDelay(TWAVSample& sample, int delay) {
 }
 
 void ReverseWithRegions(TWAVSample& sample) {
-  const During moves(sample.RegionsLocked, false);
+  const During unlocked(sample.RegionsLocked, false);
   sample.Reverse(0, sample.Length() - 1);
 }
 

@@ -17,7 +17,7 @@ class TFFTFilter {
   /// rounds steps off.
   void SetEQ(const TWAVSample& curve, double sampleRate, bool smooth = false);
   /// Converts the sample to floats. A sample with a lower rate than the curve is converted to that rate, and the range
-  /// is adjusted.
+  /// is scaled with it.
   void Filter(TWAVSample& sample, std::int64_t first, std::int64_t last) const;
 
  private:

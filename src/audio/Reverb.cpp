@@ -10,7 +10,7 @@ namespace meshlo {
 namespace {
 
 /// Added to the output of the combs, so that it does not decay into denormal numbers, which are slow to compute.
-constexpr float Seed = 0x1p-23f;
+constexpr float AntiDenormal = 0x1p-23f;
 
 /// A delay line for one channel, with feedback.
 class TFilterLine {
@@ -107,7 +107,7 @@ class TSixComb {
 
  private:
   TFilterLines combs_, allPasses_, darkAllPasses_;
-  float damped_ = Seed;
+  float damped_ = AntiDenormal;
 };
 
 template <class TReverb>
@@ -123,7 +123,7 @@ void Reverberate(TWAVSample& sample, double decayTime) {
       float source[blockFrames], wet[blockFrames];
       const std::size_t count = std::min(blockFrames, (values.size() - at - 1) / channels + 1);
       for (std::size_t i = 0; i < count; ++i) source[i] = values[at + i * channels];
-      std::fill_n(wet, count, Seed);
+      std::fill_n(wet, count, AntiDenormal);
       reverb.Process(source, wet, static_cast<int>(count));
       for (std::size_t i = 0; i < count; ++i) {
         float& value = values[at + i * channels];

@@ -26,7 +26,7 @@ constexpr std::uint32_t AcidOneShot = 1, AcidStretch = 4, AcidOther = 16;
 
 // A list of slices ("strc") has a header of seven numbers, then its entries.
 constexpr std::uint32_t SliceHeaderSize = 28, SliceEntrySize = 32;
-constexpr std::uint32_t SliceOfUser = 0, SliceFound = 2;
+constexpr std::uint32_t UserSlice = 0, DetectedSlice = 2;
 
 constexpr std::uint32_t TriggerEntrySize = 24;
 constexpr std::uint8_t MidiNoteOn = 0x90;

@@ -266,8 +266,8 @@ class Reader {
       reader.Skip(12);
       const auto strength = reader.Get<float>();
       reader.Skip(4);
-      if (type == SliceOfUser) AddSlice(position);
-      if (type == SliceFound && strength > threshold) found.push_back(position);
+      if (type == UserSlice) AddSlice(position);
+      if (type == DetectedSlice && strength > threshold) found.push_back(position);
     }
     for (const std::int64_t position : found) AddSlice(position);
 

@@ -219,8 +219,8 @@ class Writer {
       PutAll(entries, type, std::uint32_t{0}, position, std::int64_t{0}, 0.0f, std::uint32_t{0});
       ++count;
     };
-    put(SliceFound, 0);
-    ForEachRegion([&](const TWAVRegion& region, std::uint32_t) { put(SliceOfUser, region.Start - first_); });
+    put(DetectedSlice, 0);
+    ForEachRegion([&](const TWAVRegion& region, std::uint32_t) { put(UserSlice, region.Start - first_); });
     if (count < 2) return;
     TMemoryStream data;
     for (const std::uint32_t value : {SliceHeaderSize, count, 0u, 0u, 1u, 10u, 0u}) data.Put(value);

@@ -28,7 +28,7 @@ class TRateConverter {
 
   /// Returns the buffer for the frames of the next block. Convert overwrites it.
   Ipp32fc* Source() { return frames_.data(); }
-  /// Returns the results, which stay valid until the next call.
+  /// Converts the frames in Source(). The results stay valid until the next call.
   const Ipp32fc* Convert();
 
  private:
