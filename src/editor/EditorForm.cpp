@@ -65,7 +65,7 @@ void TSynthEditorForm::Destroy() {
   Super::Destroy();
 }
 
-/// Widens the tools if their translated captions need it, and the panels around them.
+/// Translates the editor. Tools with longer captions become wider, and so do the panels around them.
 void TSynthEditorForm::Translate() {
   std::vector<TQuickBtn*> tools(PortTypeBoxes.begin(), PortTypeBoxes.end());
   tools.push_back(DashboardPresetsBtn);

@@ -71,7 +71,7 @@ class TModularScene : public TPanZoomScene {
   TNotifyEvent OnPress;                                  // called for any button, before the press is handled
   /// Returns the image for a module that has none of its own. The scene borrows the image. Set this before SetMap.
   Event<TDIBmp*(TModularModule& module)> OnFindThumbnail;
-  TQuickPopupMenu* RootMenu = nullptr;  // borrowed; opens over the empty scene
+  TQuickPopupMenu* RootMenu = nullptr;  // the context menu of the empty scene; borrowed
 
   TModularScene();
   ~TModularScene() override;
@@ -219,7 +219,7 @@ class TModularScene : public TPanZoomScene {
     float StartGain = 1;
     float StartY = 0;
   } gainDrag_;
-  TModularConnection* clickedWire_ = nullptr;  // where the right or middle button was pressed, until it is released
+  TModularConnection* clickedWire_ = nullptr;  // the wire on which the right or middle button is down
   struct {
     TModularIO* Port = nullptr;
     TModularIO* PulledOff = nullptr;

@@ -65,7 +65,7 @@ class TModuleVisualObject final : public TSceneItem {
   bool isSilent_ = false;        // the plug-in has a problem
   std::vector<TPortScreenPos> ports_;
   std::size_t inputCount_ = 0;
-  int portsTop_ = 0;  // top of the ports if there were no limit
+  int portsTop_ = 0;  // top edge that the ports would have without the limit of the margin
   int overhang_ = 0;
   TRect panelRect_;  // in client pixels, like the lines
   std::vector<TPanelLine> panel_;

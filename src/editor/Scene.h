@@ -42,7 +42,7 @@ class TSceneListener {
 class TScene : public TVectorPanel {
   MESHLO_CLASS(TScene, TVectorPanel)
  public:
-  static constexpr int Limit = 8388607;  // largest layout position, also negative
+  static constexpr int Limit = 8388607;  // layout positions are between -Limit and Limit
 
   TNotifyEvent OnSelectionChanged;
   std::vector<TSceneListener*> Listeners;

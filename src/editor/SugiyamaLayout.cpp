@@ -175,8 +175,8 @@ void TSugiyamaLayout::FillLayers() {
     if (layer >= layers_.size()) layers_.resize(layer + 1);
     layers_[layer].push_back(node);
   }
-  // Begin with the longest edges. If edges lead from one node to every node of a chain, the chain then descends in one
-  // line, or ascends.
+  // Begin with the longest edges. If one node is connected to every node of a chain, the chain then forms a straight
+  // line that descends or ascends.
   for (TLayer& layer : layers_) std::ranges::reverse(layer);
   for (const int node : order_) {
     if (!At(node).Isolated()) continue;
