@@ -134,8 +134,8 @@ class TSynthEditorForm : public TWPControlForm {
   void AddCommands(TQuickPopupMenu& menu, std::span<const TCommandLine> lines);
   void UpdateCommands(TMenuItem& items);
   void RootPopupOpens(TObject*);
-  /// Called for shortcuts, which run a command without opening the menu. They must not use the place where the menu was
-  /// last open.
+  /// Called for shortcuts, which run a command without opening the menu. Clears the point at which the menu was last
+  /// open, because the command must not use it.
   void ForgetMenuPlace(TObject*, TWMKey&, TBeforeIsShortcutResult&) { RootPopup->SetPopupPoint({-1, -1}); }
   void MinimapPopupOpens(TObject*, TPoint&);
   void ParamMenuClicked(TObject* item);

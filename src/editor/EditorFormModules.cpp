@@ -38,8 +38,8 @@ String PresetFilter(TPresetFormats formats) {
 
 // --- Events of the scene
 
-/// Returns the port that the user pressed last, if a plug-in that is added at `port` is to be connected to it, too.
-/// This is not done if the sound would go in a circle.
+/// Returns the port that the user pressed last, to which a plug-in that is added at `port` is also connected. Returns
+/// nullptr if the user pressed no other port, or if the connection would create a loop.
 TModularIO* TSynthEditorForm::OtherActivePort(const TModularIO& port) const {
   TModularIO* const active = Scene->ActiveIO();
   if (!active || active == &port) return nullptr;

@@ -194,8 +194,8 @@ void TModularScene::SetViewOptions(TViewOptions value, bool notify) {
   if (notify) OnViewOptionsChanged(this);
 }
 
-/// The margins have room for what the boxes have beside and above them, which has the same size at every zoom. Names
-/// are not included, so that no box moves when another one is renamed.
+/// The margins leave room for the ports and figures beside and above the boxes, which have the same size at every zoom.
+/// Names are not included, so that no box moves when another one is renamed.
 void TModularScene::ComputeContentBounds() {
   constexpr int beside = 40;
   int above = 0;

@@ -66,7 +66,7 @@ void TModularScene::PaintBackground() {
     movedArea_ = MovedArea();
     const During part(paintedPart_, TPart::Unmoved);
     PaintQuickControlToDIB(this, *unmovedImage_, 0, 0);
-    QuickCanvas().BeginPaint(image);  // painting into the other image has ended it
+    QuickCanvas().BeginPaint(image);  // again: painting the other image has used the canvas
   }
   const TRect clip = Intersection(image.ClipRect(), unmovedImage_->BoundsRect());
   unmovedImage_->DrawDIB(image, clip.Left, clip.Top, clip);

@@ -55,7 +55,7 @@ class TWrapperSmpSheetFrame : public TWPFrame {
   void UpdateFromSample();
 
  private:
-  /// Tags of the menu for the stretch time. Other tags are a number of beats, or of bars if they are above BarsFrom.
+  /// Tags of the menu for the stretch time. Other tags are a number of beats, or BarsFrom plus a number of bars.
   enum : int { NoStretchTime = 0, OwnTempo = -1, ProjectTempo = -2, BarsFrom = 100 };
 
   template <class Control>
@@ -78,8 +78,8 @@ class TWrapperSmpSheetFrame : public TWPFrame {
   TChannelSample* Channel() const;
   /// Announces a change to the host, once for each drag.
   void BeforeSampleChange(bool continuous);
-  /// Applies settings. If processing the sample is slow, as for long or stretched samples, it waits for the end of the
-  /// drag.
+  /// Applies settings. If processing the sample is slow, as for long or stretched samples, the settings are applied at
+  /// the end of the drag.
   void Change(const TSave_ChannelSampleParams& params, bool continuous);
   void ApplyPending();
   void ShowValue(TObject* wheel);
