@@ -4,8 +4,8 @@
 
 #include <string>
 
-/// An entry of the window library, for the bundle's other libraries: they stand beside its folder. Null unless the
-/// program has loaded it.
+/// Returns the entry `name` of the window library, or null if the process has not loaded that library. The calling
+/// library must be in the folder that contains QuenloCocoa_x64.framework.
 template <class Function>
 Function* CocoaEntry(const char* name) {
   static void* library = nullptr;

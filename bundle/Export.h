@@ -1,4 +1,4 @@
 #pragma once
 
-/// An entry that other libraries look up by name.
+/// Exports a function under its plain C name, by which other libraries look it up.
 #define MESHLO_EXPORT extern "C" __attribute__((visibility("default")))

@@ -32,7 +32,7 @@ std::vector<Application*>& Applications() {
   return *applications;
 }
 
-/// Sets a variable of the environment for as long as the toolkit starts.
+/// Changes an environment variable as long as this object exists.
 class TemporaryVariable {
  public:
   TemporaryVariable(const char* name, const char* value)
@@ -47,7 +47,7 @@ class TemporaryVariable {
   QByteArray old_;
 };
 
-/// The toolkit's own dialogs, which know of nothing but the dots per inch, at the size of everything else.
+/// Enlarges Qt's own dialogs like the rest of the program. Qt itself considers only the dots per inch.
 class EnlargedStyle : public QProxyStyle {
  public:
   explicit EnlargedStyle(double factor) : factor_(factor) {}
@@ -69,14 +69,14 @@ void EnlargeDialogs() {
   QApplication::setStyle(new EnlargedStyle(factor));
 }
 
-/// A module, as the graph shows it.
+/// Draws a module as it appears in the graph.
 QIcon DrawIcon() {
   QPixmap picture(128, 128);
   picture.fill(Qt::transparent);
   QPainter painter(&picture);
   painter.setRenderHint(QPainter::Antialiasing);
   painter.setPen(Qt::NoPen);
-  painter.scale(8, 8);  // the field of a glyph
+  painter.scale(8, 8);  // glyphs are drawn in a field of 16 x 16
   painter.setBrush(QColor(0x40484D));
   painter.drawRoundedRect(0, 0, 16, 16, 3, 3);
   painter.setBrush(Qt::white);
@@ -89,15 +89,16 @@ QIcon DrawIcon() {
   return picture;
 }
 
-/// From here on the toolkit goes, its statics in an order that it does not know itself. Nothing is torn down: modules
-/// that end later reach no object any more, except for the state that they share.
+/// Called when Qt begins to shut down, which destroys its static objects in no defined order. Our own objects are not
+/// deleted, but modules that are unloaded later can no longer reach them. Only the application objects stay valid,
+/// because modules share their state.
 void EndToolkit() {
   ended = true;
   ForgetAll([](const Object& object) { return dynamic_cast<const Application*>(&object) == nullptr; });
 }
 
 void CreateApplication() {
-  // The toolkit ends the process when it cannot reach a display, so that has to be known before.
+  // Qt exits the process if it cannot connect to a display, so this is checked first.
   const QByteArray wished = qgetenv("QT_QPA_PLATFORM");
   const bool offscreen = wished == "offscreen" || !CanReachX11();
   static char program[] = "Meshlo", platformOption[] = "-platform", themeOption[] = "-platformtheme";
@@ -105,14 +106,14 @@ void CreateApplication() {
   static char* arguments[] = {program, platformOption, offscreen ? platform : x11, themeOption, theme, nullptr};
   static int count = 5;
 
-  // Pixels are those of the screen, whatever the desktop asks of the toolkit (PixelDensity), and nothing is drawn with
-  // OpenGL.
+  // Coordinates are always pixels of the screen: the program applies the desktop's scale factors itself, by
+  // PixelDensity. OpenGL is not used.
   const TemporaryVariable scaling("QT_ENABLE_HIGHDPI_SCALING", "0");
   const TemporaryVariable scale(ScaleVariable, "1"), screenScales(ScreenScalesVariable, "");
   const TemporaryVariable openGl("QT_XCB_GL_INTEGRATION", "none");
-  // The process shares one locale, which the toolkit would change.
+  // Qt changes the locale of the whole process.
   const std::string locale = std::setlocale(LC_ALL, nullptr);
-  // Its remarks on the user's folders are of no use to who renders on a server.
+  // Only errors are printed: on a server, Qt also warns about missing folders of the user.
   const QtMessageHandler messages =
       qInstallMessageHandler([](QtMsgType type, const QMessageLogContext&, const QString& text) {
         if (type == QtCriticalMsg || type == QtFatalMsg) std::fprintf(stderr, "%s\n", qUtf8Printable(text));
@@ -147,7 +148,7 @@ bool StartApplication() {
   if (!qobject_cast<QGuiApplication*>(QCoreApplication::instance())) return false;
   if (!std::exchange(watching, true)) {
     WatchNativeFocus();
-    qAddPostRoutine(EndToolkit);  // somebody else's application may end before the process does
+    qAddPostRoutine(EndToolkit);  // an application that is not ours may be deleted before the process exits
     if (ownApplication && HasX11()) EnlargeDialogs();
   }
   return true;
@@ -193,7 +194,7 @@ void QNApplicationProcessMessages(BridgeHandle) {
   static int depth = 0;
   ++depth;
   QCoreApplication::processEvents();
-  // Only a run loop of the toolkit's own deletes what waits for the end of its event.
+  // Without a run loop of its own, Qt does not delete the objects that wait for deletion.
   if (--depth == 0 && QThread::currentThread()->loopLevel() == 0) {
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
   }
@@ -209,10 +210,10 @@ void QNApplicationTerminate(BridgeHandle application) {
   QCoreApplication::quit();
 }
 
-/// There is no menu bar outside of windows here.
+/// There is no menu bar outside the windows.
 void QNApplicationSetMainMenu(BridgeHandle, BridgeHandle, void*) {}
 
-/// Floating windows lie over those of their own program only.
+/// Not needed: floating windows stay in front of their own program's windows only.
 void QNApplicationSetTopMosts(BridgeHandle, std::int64_t) {}
 
 TApplicationGlobalState* QNApplicationGetGlobalState(BridgeHandle application) {

@@ -6,31 +6,31 @@ using Display = struct _XDisplay;
 
 namespace meshlo::cocoa {
 
-/// An application object. There can be several over the one run loop: modules make their own and later share the
-/// host's, with the state that belongs to it.
+/// An application object. Several can share the one run loop: each module creates its own at first, and later uses the
+/// host's with the state that belongs to it.
 class Application : public Object {
  public:
   TApplicationGlobalState State{};
-  int References = 1;  // the creator's
+  int References = 1;  // including the creator's
 
   void GetProperty(int id, const PropertyBuffer& buffer) override;
 };
 
-/// Makes the toolkit's application unless the process has one. Without a display it works off screen. False when the
-/// process runs one that cannot show windows.
+/// Creates Qt's application unless the process has one. Without a display, windows exist only in memory. Returns false
+/// if the process has an application that cannot show windows, or if Qt has already shut down.
 bool StartApplication();
-/// There is a display that foreign windows can be shown on.
+/// Returns whether the display is an X11 display, which the windows of plug-ins need.
 bool HasX11();
-/// The connection whose events Qt reads.
+/// Returns the X11 connection whose events Qt reads.
 Display* QtDisplay();
-/// Nobody can see a window or answer a dialog.
+/// Returns whether there is no display, so that no window is visible and no dialog can be answered.
 bool IsOffscreen();
 
-/// By these a desktop asks the toolkit to enlarge everything, or what is on one screen.
+/// Environment variables by which a desktop makes Qt enlarge everything, or only the content of some screens.
 constexpr const char* ScaleVariable = "QT_SCALE_FACTOR";
 constexpr const char* ScreenScalesVariable = "QT_SCREEN_SCALE_FACTORS";
-/// How many pixels of the screen one of a program's lengths takes, in quarters: as the desktop is set up, by its dots
-/// per inch or by what it asks of the toolkit.
+/// Returns by how much the program enlarges its windows, from 1 to 4: in steps of a quarter, and of a half from 2 on.
+/// This follows the desktop's dots per inch or its scale factors for Qt, whichever is larger.
 double PixelDensity();
 void SendToApplications(int event);
 

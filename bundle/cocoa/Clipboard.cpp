@@ -27,7 +27,7 @@ std::vector<QString>& RegisteredFormats() {
 
 bool IsText(std::uint32_t format) { return format == TextFormat || format == UnicodeTextFormat; }
 
-/// The name under which other programs see the format.
+/// Returns the name by which other programs know the format.
 QString MimeNameOf(std::uint32_t format) {
   const std::size_t index = format - FirstRegisteredFormat;
   if (format < FirstRegisteredFormat || index >= RegisteredFormats().size()) {
@@ -45,7 +45,7 @@ GlobalHandle MakeBlock(const void* bytes, qsizetype size) {
   return block;
 }
 
-/// Formats that are set one after the other belong together; those of an earlier copy do not.
+/// True until the run loop continues. Formats that are set until then belong to one copy; later ones replace it.
 bool collecting = false;
 
 void Collect() {
@@ -91,7 +91,7 @@ std::uint8_t QNClipboardHasFormat(std::uint16_t format) {
 GlobalHandle QNClipboardGetData(std::uint32_t format) {
   if (!QNClipboardHasFormat(static_cast<std::uint16_t>(format))) return nullptr;
   const QMimeData* contents = TheClipboard()->mimeData();
-  // Text blocks end with a zero.
+  // Text ends with a zero.
   if (format == UnicodeTextFormat) {
     const QString text = contents->text();
     return MakeBlock(text.utf16(), (text.size() + 1) * qsizetype{sizeof(char16_t)});
@@ -114,7 +114,7 @@ std::int32_t QNClipboardSetData(std::uint32_t format, GlobalHandle data) {
     contents->setData(MimeNameOf(format), QByteArray(reinterpret_cast<const char*>(data->Bytes), data->Size));
   }
   clipboard->setMimeData(contents.release());
-  QNGlobalFree(data);  // the clipboard took it over
+  QNGlobalFree(data);  // the clipboard has copied the data and owns the block
   return -1;
 }
 

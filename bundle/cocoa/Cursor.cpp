@@ -12,7 +12,7 @@ namespace meshlo::cocoa {
 
 namespace {
 
-/// By the negative number of the cursor.
+/// Indexed by the number of the cursor without its minus sign.
 constexpr Qt::CursorShape StandardShapes[] = {
     Qt::ArrowCursor,         // default
     Qt::BlankCursor,         // none
@@ -80,14 +80,14 @@ BridgeHandle QNCursorCreateStandard(std::int64_t kind) {
   return (new Cursor(index < std::size(StandardShapes) ? StandardShapes[index] : Qt::ArrowCursor))->Handle();
 }
 
-/// The first image is the one for the density of the screen. Its bytes are red, green, blue and alpha, which is not
-/// multiplied in. The hot spot counts as at a density of 1, its rows from 1 up.
+/// Uses only the first image, which is made for the pixel density of the screen. Its bytes are red, green, blue and
+/// straight alpha. The hot spot is given for a density of 1, and its rows are counted from 1.
 BridgeHandle QNCursorCreateCustomFromPixelsEx(const void* pixels, const void*, const void*, const void*,
                                               std::int64_t width, std::int64_t height, double hotX, double hotY) {
   if (!StartApplication() || !pixels || width < 1 || height < 1) return nullptr;
   const QImage image(static_cast<const uchar*>(pixels), static_cast<int>(width), static_cast<int>(height),
                      QImage::Format_RGBA8888);
-  // A negative hot spot would be the middle.
+  // For Qt, a negative hot spot means the middle.
   const auto place = [density = PixelDensity()](double value) {
     return static_cast<int>(std::nearbyint(std::max(value, 0.0) * density));
   };
@@ -97,7 +97,7 @@ BridgeHandle QNCursorCreateCustomFromPixelsEx(const void* pixels, const void*, c
 void QNCursorActivate(BridgeHandle cursor) {
   const auto* found = FindAs<Cursor>(cursor);
   Show(found ? found->Shape : QCursor());
-  // After a busy cursor the view under the pointer gets its own again.
+  // The next mouse move shows the cursor of the view under the mouse again, as after a busy cursor.
   if (CurrentCursor().shape() == Qt::ArrowCursor) lastView = nullptr;
 }
 

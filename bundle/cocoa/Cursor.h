@@ -14,10 +14,10 @@ class Cursor : public Object {
   const QCursor Shape;
 };
 
-/// The pointer came over this view: shows the cursor that the view or one around it asks for.
+/// Shows the cursor of the view under the mouse, or that of its nearest ancestor that has one.
 void FollowCursor(View* view);
 
-/// The one that was activated last.
+/// Returns the cursor that was activated last.
 const QCursor& CurrentCursor();
 
 }  // namespace meshlo::cocoa

@@ -32,7 +32,8 @@ struct ButtonKind {
   std::int64_t Answer;
 };
 
-/// In the order in which captions are given. Without anybody to ask, the first offered one of the last is taken.
+/// In the order in which captions are given. If there is no user to ask, the answer is the first of HarmlessButtons
+/// that the dialog offers.
 constexpr ButtonKind ButtonKinds[] = {
     {AlertButton::Yes, QMessageBox::Yes, AlertAnswer::Yes},
     {AlertButton::No, QMessageBox::No, AlertAnswer::No},
@@ -81,7 +82,8 @@ QMessageBox::Icon IconOf(std::uint8_t type) {
   }
 }
 
-/// A closed dialog leaves the screen, and what it covered is painted: long work on the main thread may follow.
+/// Waits until the closed dialog has left the screen and the windows behind it are painted. Long work on the main
+/// thread may follow.
 void ShowWhatWasCovered() {
   constexpr int millisecondsOfWindowManager = 50;
   if (QWidget* completions = QApplication::activePopupWidget()) completions->close();
@@ -110,7 +112,7 @@ std::int64_t AskUser(BridgeHandle window, const QString& text, const QString& in
     if (captions && caption < captions->Count) button->setText(FromBridge(captions->StringAt(caption++)));
     if (type == AlertType::Warning && kind.Answer == HarmlessAnswer(buttons)) box.setDefaultButton(button);
   }
-  // File names and the like may hold what looks like markup.
+  // The text may contain file names that look like markup.
   for (QLabel* label : box.findChildren<QLabel*>()) label->setTextFormat(Qt::PlainText);
   const int pressed = RunDialog(box, window);
   for (const ButtonKind& kind : ButtonKinds) {
@@ -119,7 +121,7 @@ std::int64_t AskUser(BridgeHandle window, const QString& text, const QString& in
   return AlertAnswer::Cancel;
 }
 
-/// Types with the same description, which the panel offers as one.
+/// File types with the same description, which the panel offers as one entry.
 struct TypeGroup {
   QString Description;
   std::int64_t FirstType;
@@ -136,7 +138,7 @@ std::vector<TypeGroup> GroupsOf(BridgePanel& panel) {
     const QString type = FromBridge(panel.FileTypes->StringAt(i));
     if (type.isEmpty()) continue;
     const bool described = panel.Descriptions && i < panel.Descriptions->Count;
-    // The patterns that a description names in brackets are written anew.
+    // Patterns in brackets are removed from the description, because Filter adds them again.
     const QString description =
         described ? FromBridge(panel.Descriptions->StringAt(i)).section('(', 0, 0).trimmed() : "";
     if (groups.empty() || description != groups.back().Description || !groups.back().Holds(i - 1)) {
@@ -147,13 +149,13 @@ std::vector<TypeGroup> GroupsOf(BridgePanel& panel) {
   return groups;
 }
 
-/// Completes the name of a new file before the panel asks whether an old one is to be replaced.
+/// Completes the name of a new file before Qt asks whether to replace an existing one.
 class FileDialog : public QFileDialog {
  public:
   using QFileDialog::QFileDialog;
 
-  std::function<QString()> Suffix;  // of the chosen type
-  QStringList Suffixes;             // on offer; others are part of the name, as in "Hall 2.0"
+  std::function<QString()> Suffix;  // returns the extension of the chosen type
+  QStringList Suffixes;             // all offered extensions; others are part of the name, as in "Hall 2.0"
 
  protected:
   void accept() override {
@@ -165,14 +167,15 @@ class FileDialog : public QFileDialog {
       edit->setText(name + '.' + suffix);
     }
     if (edit && acceptMode() == AcceptSave) edit->setText(NameOnDisk(edit->text()));
-    // Qt selects the folders of a name while it is typed, and would go to one of them now.
+    // While a path is typed, Qt selects its folders in the list, and would now open one of them.
     auto* files = findChild<QAbstractItemView*>(QStringLiteral("listView"));
     if (files && name.contains('/')) files->selectionModel()->clearSelection();
     QFileDialog::accept();
   }
 
  private:
-  /// Files are written over others in other letter case: those have to be asked about.
+  /// Returns the existing file whose name differs at most in letter case, because saving replaces that file and Qt must
+  /// ask about it. Returns `name` if there is none.
   QString NameOnDisk(const QString& name) const {
     if (QFileInfo::exists(directory().filePath(name))) return name;
     const QStringList files = directory().entryList(QDir::Files | QDir::Hidden);
@@ -182,7 +185,8 @@ class FileDialog : public QFileDialog {
   }
 };
 
-/// Sizes, types and dates are shown whole, as are the places on the left; names get what is left.
+/// Makes the places on the left and the columns for size, type and date as wide as their content. The names get the
+/// remaining width.
 void FitColumns(QFileDialog& dialog) {
   if (auto* files = dialog.findChild<QTreeView*>(QStringLiteral("treeView"))) {
     files->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
@@ -211,7 +215,7 @@ std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
   for (const TypeGroup& group : groups) {
     if (group.Holds(panel.TypeIndex)) dialog.selectNameFilter(group.Filter());
   }
-  // The type of the group that was asked for, else its first.
+  // The requested type if the chosen group contains it, otherwise the first type of that group.
   const auto selectedType = [&]() -> std::int64_t {
     const auto chosen = filters.indexOf(dialog.selectedNameFilter());
     if (chosen < 0) return 0;
@@ -226,7 +230,7 @@ std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
   FitColumns(dialog);
   if (RunDialog(dialog, nullptr) != QDialog::Accepted) return std::nullopt;
   PanelAnswer answer{dialog.selectedFiles(), selectedType()};
-  // Who writes another extension of the group means that type.
+  // If the user has typed another extension of the same group, the file gets that type.
   const QString written = QFileInfo(answer.Files.value(0)).suffix().toLower();
   for (const TypeGroup& group : groups) {
     const auto named = group.Extensions.indexOf(written);
@@ -253,7 +257,7 @@ std::int32_t RunPanel(BridgePanel& panel, bool save) {
 void AttachTo(QWidget& dialog, BridgeHandle window) {
   Window* owner = FindAs<Window>(window);
   if (!owner) owner = KeyWindow();
-  dialog.winId();  // makes the native window
+  dialog.winId();  // creates the native window
   if (owner && owner->Visible()) dialog.windowHandle()->setTransientParent(&owner->Surface().Native());
 }
 

@@ -9,7 +9,7 @@
 
 namespace meshlo::cocoa {
 
-/// Answers that tests put there for dialogs that would otherwise wait for somebody.
+/// Answers that tests prepare for dialogs. Without them, the dialogs would wait for a user.
 template <class Answer>
 class PreparedAnswers {
  public:
@@ -25,7 +25,7 @@ class PreparedAnswers {
   std::deque<Answer> answers_;
 };
 
-/// Keeps the dialog in front of the window, or of the key window when there is none.
+/// Keeps the dialog in front of `window`, or of the key window if that is null.
 void AttachTo(QWidget& dialog, BridgeHandle window);
 
 }  // namespace meshlo::cocoa

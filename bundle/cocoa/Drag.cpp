@@ -24,7 +24,7 @@ namespace meshlo::cocoa {
 namespace {
 
 BridgeHandle lastView = nullptr;
-Qt::DropAction lastAction = Qt::IgnoreAction;  // Qt tells of changes only, also from one drag to the next
+Qt::DropAction lastAction = Qt::IgnoreAction;  // Qt reports only changes, even from one drag to the next
 
 PreparedAnswers<std::int32_t>& DragAnswers() {
   static auto* answers = new PreparedAnswers<std::int32_t>;
@@ -78,7 +78,8 @@ View* Receiver(Window& surface, const QPoint& position) {
   return window && !window->Blocked() ? view : nullptr;
 }
 
-/// Tells the view that was left and the one that was entered. `event` is over the surface at `position`.
+/// Sends a drag event to the view under the pointer. If that view is a new one, also tells the old view that the drag
+/// has left it. `position` is in the surface's pixels.
 void SendDrag(Window& surface, const QPoint& position, BridgeDrag& event) {
   View* view = event.Phase == DragPhase::End ? nullptr : Receiver(surface, position);
   const BridgeHandle handle = view ? view->Handle() : nullptr;
@@ -107,7 +108,7 @@ void SendDrag(Window& surface, const QPoint& position, BridgeDrag& event) {
   if (event.Action == BridgeDrag::Dropped) lastView = nullptr;
 }
 
-/// Lives until the window has taken what was dropped, or has had the time to.
+/// Drops files on a foreign window. Exists until the window has taken them, but for ten seconds at most.
 class ForeignDrop : public QObject {
  public:
   ForeignDrop(std::uintptr_t target, const QPoint& point, const std::string& uris)
@@ -131,7 +132,8 @@ class ForeignDrop : public QObject {
   int timer_;
 };
 
-/// Files that nobody else wants. The editors of plug-ins lie in our windows, where other programs don't find them.
+/// Offers files that no view accepts to the plug-in's editor under the pointer. The program from which they are dragged
+/// cannot find the editor, because it is inside our window. Returns whether the editor accepts files.
 bool HandToEditor(Window& surface, const QDropEvent& drop, bool dropped) {
   if (!HasX11() || !drop.mimeData()->hasUrls() || !(drop.possibleActions() & Qt::CopyAction)) return false;
   const QPoint point = surface.Frame().topLeft() + drop.position().toPoint();
@@ -167,13 +169,14 @@ void HandleDrop(Window& surface, QDropEvent& drop, bool dropped) {
   drop.ignore();
 }
 
-/// Asks the source before its drop happens. Exists while the system drags, which sees the mouse after it.
+/// Asks the source of a drag for permission before a drop. Exists during the drag, and receives mouse events before
+/// Qt's drag does.
 class DropWatch : public QObject {
  public:
-  std::int32_t Effect = DropEffect::None;  // of a drop where the pointer is
+  std::int32_t Effect = DropEffect::None;  // effect of a drop at the pointer's position
 
   DropWatch(BridgeDragFeedback feedback, void* context) : feedback_(feedback), context_(context) {
-    // The drag begins to look at the mouse only in its own loop.
+    // The filter that was installed last is called first, and Qt installs its own when the drag starts.
     QMetaObject::invokeMethod(
         this, [this] { qApp->installEventFilter(this); }, Qt::QueuedConnection);
   }

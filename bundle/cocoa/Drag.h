@@ -6,7 +6,8 @@ namespace meshlo::cocoa {
 
 class Window;
 
-/// Passes files and texts that are dragged over a window on to the views under them. False for other events.
+/// Passes files and text that are dragged over a window on to the view under the pointer. Returns false for other
+/// events.
 bool HandleDrag(Window& surface, QEvent& event);
 
 }  // namespace meshlo::cocoa

@@ -101,7 +101,7 @@ void Editor::SetBounds(const QRect& bounds) {
 }
 
 void Editor::SetSize(const QSize& size) {
-  SurviveX11Errors();  // again: toolkits that plug-ins bring along end the process on an error
+  SurviveX11Errors();  // again, because a plug-in's toolkit may have installed a handler that exits the process
   place_.setSize(size);
   FollowView();
 }

@@ -10,38 +10,38 @@ namespace meshlo::cocoa {
 
 class View;
 
-/// A native window in which a hosted plug-in opens its editor. It lies over a view, moves and hides with it, and is
-/// known by its X11 id.
+/// A native window in which a hosted plug-in opens its editor. It covers a view, and moves and hides with that view.
+/// Callers identify it by its X11 id.
 class Editor {
  public:
   Editor(View& view, const QSize& size);
   ~Editor();
 
   static Editor* Find(VstWindow window);
-  /// Any lies over a view of this window.
+  /// Returns whether any editor covers a view of this window.
   static bool AnyIn(class Window& surface);
 
   VstWindow Id() const { return reinterpret_cast<VstWindow>(native_->winId()); }
-  /// One that is shown in this window hears of keys from the window system.
+  /// Returns whether an editor that is visible in this window listens to the window system's key events.
   static bool ListensToKeys(class Window& surface);
-  /// A key for that one. False when there is none.
+  /// Sends a key to that editor. Returns false if there is none.
   static bool SendKey(class Window& surface, const QKeyEvent& event);
 
-  /// A window that a plug-in opened for its editor belongs to the window around that one: the window manager knows no
-  /// other owner, and would let it hide a dialog for which the plug-in waits.
+  /// If a plug-in opened `window` for its editor, makes the window around the editor the owner of `window`. The window
+  /// manager accepts only top-level windows as owners, and could otherwise hide a dialog that the plug-in waits for.
   static void Adopt(std::uintptr_t window);
 
-  /// The foreign window at that point of the screen that takes dropped files; 0 for none.
+  /// Returns the foreign window that accepts dropped files at this point of the screen, or 0.
   static std::uintptr_t FindDropTarget(class Window& surface, const QPoint& point);
 
-  /// In screen coordinates.
+  /// `bounds` is in screen coordinates.
   void SetBounds(const QRect& bounds);
   void SetSize(const QSize& size);
   QSize Size() const { return place_.size(); }
   void Raise() { native_->raise(); }
-  /// The view moved, was hidden, or hangs in another window.
+  /// Called when the view was moved, shown or hidden, or belongs to another window.
   void FollowView();
-  /// Takes all out of a native window that is made anew; FollowView puts them back.
+  /// Detaches all editors from a native window that is about to be recreated. FollowView attaches them again.
   static void LeaveNative(const QWindow& window);
   void ViewGone();
 
@@ -50,7 +50,7 @@ class Editor {
 
   View* view_;
   QWindow* native_;
-  QRect place_;  // in the view
+  QRect place_;  // relative to the view
 };
 
 }  // namespace meshlo::cocoa

@@ -2,7 +2,7 @@
 
 #include "bindings/abi/CocoaBridge.h"
 
-// Declares every entry with the type that the plug-in calls it by, so that a definition that differs does not compile.
+// Declares every entry with the type by which the plug-in calls it. A definition with another type does not compile.
 
 namespace meshlo {
 

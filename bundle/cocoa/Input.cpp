@@ -27,38 +27,39 @@ namespace meshlo::cocoa {
 
 namespace {
 
-/// What the windows-style mouse activation answers when the window shall not become the key window.
+/// Results of ViewEvent::MouseActivate that keep the window from becoming the key window.
 constexpr std::int64_t NoActivate = 3, NoActivateAndEat = 4;
 
 struct Click {
   BridgeHandle Window = nullptr;
   int Button = -1;
   QPoint Position;
-  std::uint64_t Time = 0;  // when it was made, in milliseconds: it may have waited for a plug-in that opened its editor
+  // In milliseconds, from the event itself: it may have waited while a plug-in opened its editor.
+  std::uint64_t Time = 0;
 };
 
 struct WindowDrag {
   BridgeHandle Window = nullptr;
-  QPoint Grip;  // of the pointer in the window
+  QPoint Grip;  // position of the pointer in the window
 };
 
-/// Two fingers on a touchpad.
+/// A gesture of two fingers on a touchpad.
 struct Pinch {
-  std::int64_t Kind = 0;  // that of its BridgeGesture, once it is clear
+  std::int64_t Kind = 0;  // a kind of BridgeGesture, or 0 until it is clear
   double Scale = 1;
   double Angle = 0;  // in degrees
 };
 
 struct InputState {
-  BridgeHandle Pressed = nullptr;  // gets the mouse until all buttons are up
+  BridgeHandle Pressed = nullptr;  // the window that receives the mouse until all buttons are released
   std::uint64_t Buttons = 0;
   Click LastClick;
   WindowDrag Dragging;
   Pinch Fingers;
   std::set<int> KeysDown;
   std::uint64_t Modifiers = 0;           // MouseFlag bits
-  bool Seen = false;                     // any event yet
-  std::optional<QPoint> MadeUpPosition;  // of made-up input, until the real mouse moves
+  bool Seen = false;                     // whether there was any input yet
+  std::optional<QPoint> MadeUpPosition;  // from QNSendInput, until the real mouse moves
 };
 
 InputState& State() {
@@ -66,7 +67,7 @@ InputState& State() {
   return *state;
 }
 
-/// By the numbers that events have for them.
+/// Indexed by BridgeMouse::Button.
 constexpr Qt::MouseButton Buttons[] = {Qt::LeftButton, Qt::RightButton, Qt::MiddleButton, Qt::BackButton,
                                        Qt::ForwardButton};
 
@@ -82,14 +83,15 @@ bool IsDoubleClick(const Window& window, int button, const QPoint& position, std
   const int interval = QGuiApplication::styleHints()->mouseDoubleClickInterval();
   const bool again = last.Window == window.Handle() && last.Button == button && IsAtLastClick(position) &&
                      time - last.Time <= static_cast<std::uint64_t>(interval);
-  last.Window = again ? nullptr : window.Handle();  // a third click begins anew
+  last.Window = again ? nullptr : window.Handle();  // a third click counts as a first one
   last.Button = button;
   last.Position = position;
   last.Time = time;
   return again;
 }
 
-/// False when the click must not reach the window.
+/// Makes the clicked window the key window, unless its content refuses. Returns whether the window may receive the
+/// click.
 bool Activate(Window& window) {
   if (KeyWindow() == &window) return true;
   const BridgeHandle self = window.Handle();
@@ -119,15 +121,15 @@ bool DragWindow(std::int64_t action) {
   return true;
 }
 
-/// `position` in the surface's pixels. Answers whether somebody consumed the event.
+/// `position` is in the surface's pixels. Returns whether the event was consumed.
 bool SendMouse(Window& surface, BridgeMouse mouse, const QPoint& position) {
-  // Told last, since the handler may free the window.
+  // Sent last, because the handler may delete the window.
   const auto tellOfDrag = qScopeGuard([dragged = State().Dragging.Window] {
     Window* window = FindAs<Window>(dragged);
     if (window && State().Dragging.Window != dragged) window->Send(WindowEvent::DragEnded);
   });
   if (surface.Blocked() || DragWindow(mouse.Action)) return false;
-  const QPoint onScreen = surface.Frame().topLeft() + position;  // the surface may go when another window is activated
+  const QPoint onScreen = surface.Frame().topLeft() + position;  // activating another window may delete the surface
   Window* window = MouseTarget(surface, position);
   if (window->Blocked()) return false;
   const BridgeHandle target = window->Handle();
@@ -138,7 +140,7 @@ bool SendMouse(Window& surface, BridgeMouse mouse, const QPoint& position) {
     HideToolTip();
     if (!Activate(*window)) return false;
   } else if (mouse.Action == MouseAction::Up) {
-    if (!(state.Buttons & ButtonFlag(mouse.Button))) return false;  // a dialog or drag got the press
+    if (!(state.Buttons & ButtonFlag(mouse.Button))) return false;  // a dialog or a drag received the press
     state.Buttons &= ~ButtonFlag(mouse.Button);
     if (!state.Buttons) state.Pressed = nullptr;
   } else if (mouse.Action == MouseAction::Move && !state.Buttons) {
@@ -158,7 +160,8 @@ void NoteModifiers(Qt::KeyboardModifiers modifiers) {
   State().Seen = true;
 }
 
-/// Releases may have gone elsewhere, as to a dialog that opened during a press.
+/// Forgets buttons that are no longer held. Their release may have gone elsewhere, such as to a dialog that opened
+/// during the press.
 void ForgetReleased(Qt::MouseButtons held) {
   State().Buttons &= FlagsOf(held);
   if (!State().Buttons) State().Pressed = nullptr;
@@ -179,7 +182,8 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
   }
   mouse.Flags = State().Modifiers;
   ForgetReleased(event.buttons() ^ event.button());
-  // A window that follows the mouse has moved on since, but the event counts from where it was.
+  // While a button is held, the window may follow the mouse. It has then moved since the event, so only the position on
+  // the screen is still right.
   const QPoint position =
       State().Buttons ? event.globalPosition().toPoint() - surface.Frame().topLeft() : event.position().toPoint();
   if (press && IsDoubleClick(surface, mouse.Button, position, event.timestamp())) mouse.Flags |= MouseFlag::Double;
@@ -187,8 +191,8 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
   return SendMouse(surface, mouse, position);
 }
 
-/// The mouse stands still, and what was between it and the window is gone. Menus that open under it wait until it
-/// moves.
+/// Sends a mouse move to the window that is now under the pointer, even if the mouse does not move. Menus do not get
+/// one: they react only once the mouse really moves.
 void FindMouse(Window& surface, const QPoint& position) {
   if (surface.Native().type() == Qt::ToolTip) return;
   if (!State().MadeUpPosition) ForgetReleased(QGuiApplication::mouseButtons());
@@ -211,7 +215,8 @@ std::int32_t PhaseOf(Qt::ScrollPhase phase) {
   }
 }
 
-/// 120 is a notch of the wheel. Touchpads and fine wheels tell parts of one, which the program adds up.
+/// One notch of the wheel is 120. Touchpads and high-resolution wheels report fractions of a notch, which the program
+/// adds up.
 void SetWheelDeltas(BridgeMouse& mouse, double x, double y) {
   constexpr double Notch = 120;
   const bool precise = std::fmod(x, Notch) != 0 || std::fmod(y, Notch) != 0;
@@ -228,7 +233,8 @@ bool HandleWheel(Window& surface, const QWheelEvent& event) {
   mouse.Phase = PhaseOf(event.phase());
   mouse.Momentum = event.phase() == Qt::ScrollMomentum;
   SetWheelDeltas(mouse, event.angleDelta().x(), event.angleDelta().y());
-  // The platform turns the wheel sideways while Alt is held, which is for the program to decide.
+  // While Alt is held, Qt turns vertical scrolling into horizontal. This is undone, because the program decides what
+  // Alt does.
   if (mouse.Flags & MouseFlag::Option && mouse.DeltaY == 0) std::swap(mouse.DeltaX, mouse.DeltaY);
   return SendMouse(surface, mouse, event.position().toPoint());
 }
@@ -238,16 +244,17 @@ bool SendKey(Window& surface, int kind, BridgeKey key) {
   if (target->Blocked()) return false;
   const BridgeHandle window = &target->Surface() == &surface ? surface.Handle() : nullptr;
   if (target->Send(kind, &key) != 0) return true;
-  // What embedded content has no use for is for the window around it, but not what a menu in front of it ignores.
+  // Keys that embedded content does not use go to the window around it. Keys that a menu does not use do not go to the
+  // window behind the menu.
   Window* around = FindAs<Window>(window);
   return around && around != target && !around->Blocked() && around->Send(kind, &key) != 0;
 }
 
-/// Keys that arrive at the window are for what is in it.
+/// Returns whether keys that arrive at this native window are for its own content.
 bool HasKeys(Window& surface) { return !surface.Blocked() && (!KeyWindow() || &KeyWindow()->Surface() == &surface); }
 
-/// For keys that nobody else has a use for. Most plug-ins hear of keys from the window system only, and that while the
-/// mouse is over their editor.
+/// Sends a key that the program has not used to a plug-in's editor. Most plug-ins receive keys only from the window
+/// system, and the window system sends them only while the mouse is over the editor.
 bool SendToEditor(BridgeHandle surface, const QKeyEvent& event) {
   Window* window = FindAs<Window>(surface);
   return window && HasKeys(*window) && Editor::SendKey(*window, event);
@@ -260,9 +267,9 @@ bool HandleKey(Window& surface, const QKeyEvent& event) {
   if (down) {
     State().KeysDown.insert(macKey);
   } else if (!event.isAutoRepeat() && State().KeysDown.erase(macKey) == 0) {
-    return false;  // a dialog got the press
+    return false;  // a dialog received the press
   }
-  // The event of a modifier tells what was held before it.
+  // The event of a modifier key contains the modifiers that were held before it.
   NoteModifiers(QGuiApplication::queryKeyboardModifiers());
   const BridgeHandle window = surface.Handle();
   if (IsModifierKey(macKey) || IsComposingKey(event)) return SendToEditor(window, event);
@@ -272,7 +279,7 @@ bool HandleKey(Window& surface, const QKeyEvent& event) {
          SendToEditor(window, event);
 }
 
-/// Characters that were composed of several keys.
+/// Sends characters that an input method has composed from several keys.
 bool HandleComposed(Window& surface, const QInputMethodEvent& event) {
   for (const char32_t character : event.commitString().toStdU32String()) {
     BridgeKey key;
@@ -285,7 +292,8 @@ bool HandleComposed(Window& surface, const QInputMethodEvent& event) {
   return true;
 }
 
-/// Fingers that spread also turn a little, and the other way round: only what they do first in earnest counts.
+/// Fingers that zoom also rotate a little, and vice versa. Only the movement that exceeds its threshold first is
+/// reported.
 bool HandleGesture(Window& surface, const QNativeGestureEvent& event) {
   constexpr double LeastSpread = 0.05, LeastTurn = 10;
   Pinch& pinch = State().Fingers;

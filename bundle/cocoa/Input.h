@@ -8,21 +8,23 @@ namespace meshlo::cocoa {
 class View;
 class Window;
 
-/// Passes a mouse, wheel, key or gesture event on to the window it belongs to. False for other events.
+/// Passes a mouse, wheel, key or gesture event on to the window that it is for. Returns false for other events.
 bool HandleInput(Window& surface, QEvent& event);
-/// Of several keys. An editor of a plug-in gets the keys themselves and does that on its own.
+/// Returns whether input methods compose characters for this window. They do not while it contains a plug-in's editor
+/// that listens to keys: the plug-in receives each key and composes characters itself.
 bool ComposesCharacters(Window& surface);
-/// Where the button that is down was pressed; nullptr while none is.
+/// Returns the window in which the mouse button that is still held was pressed, or nullptr.
 Window* PressedWindow();
-/// After a dialog: the mouse can be over something else than before, which has not heard of it.
+/// Sends a mouse move to the window under the pointer. Needed after a dialog: the pointer may now be over another view,
+/// and no event has reported it.
 void FindMouseAgain();
-/// The buttons were released where no window could see it.
+/// Call it if the mouse buttons were released without an event, as at the end of a drag.
 void ForgetButtons();
-/// The keyboard went elsewhere, and with it the releases of keys that are down.
+/// Call it when the keyboard focus leaves the program's windows: the releases of held keys are not reported.
 void ForgetKeys();
-/// The deepest shown view there, in the window's pixels.
+/// Returns the innermost shown view at a position in the window's pixels.
 View* ViewAt(Window& surface, const QPoint& position);
-/// The pointer in screen coordinates.
+/// Returns the position of the pointer on the screen.
 QPoint PointerPosition();
 
 }  // namespace meshlo::cocoa

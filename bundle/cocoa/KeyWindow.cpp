@@ -15,27 +15,27 @@ namespace meshlo::cocoa {
 
 namespace {
 
-/// Reports of focus that was moved before can still arrive this long after the keyboard was asked for.
+/// After a request for the keyboard focus, reports of earlier changes can still arrive for this long.
 constexpr int SettleMilliseconds = 250;
 
 Window* keyWindow = nullptr;
 bool active = false;
 
 struct Request {
-  const NativeWindow* For = nullptr;  // only to compare
+  const NativeWindow* For = nullptr;  // only compared, never dereferenced
   bool IsRepeated = false;
   QTimer Settled;
 
   bool IsRecent() const { return Settled.isActive(); }
 };
 
-/// The last time the window system was asked for the keyboard.
+/// The last request for the keyboard focus.
 Request& LastRequest() {
   static auto* request = new Request;
   return *request;
 }
 
-/// Those that were key, the last one first.
+/// Windows that have been key, the latest first.
 std::vector<Window*>& History() {
   static auto* history = new std::vector<Window*>;
   return *history;
@@ -60,7 +60,8 @@ void ChangeKey(Window* window) {
   Announce(std::exchange(keyWindow, window), window);
 }
 
-/// The visible window that was key last; `surface` limits it to those that are shown there.
+/// Returns the visible window that was key last and is not blocked, or nullptr. With `surface`, only windows that are
+/// shown in that native window count.
 Window* LastKey(const NativeWindow* surface) {
   for (Window* window : History()) {
     if (window->Visible() && !window->Blocked() && (!surface || &window->Surface().Native() == surface)) return window;
@@ -68,7 +69,8 @@ Window* LastKey(const NativeWindow* surface) {
   return nullptr;
 }
 
-/// The keyboard went to a window inside one of ours, such as the editor of a hosted plug-in.
+/// Returns whether the keyboard focus is in one of our windows or in a foreign window inside, such as a plug-in's
+/// editor.
 bool FocusIsInside() {
   const auto chain = X11FocusChain();
   return std::any_of(Window::All().begin(), Window::All().end(), [&](Window* window) {
@@ -78,7 +80,8 @@ bool FocusIsInside() {
 
 bool IsMenu(Window& window) { return window.Surface().Native().type() == Qt::ToolTip; }
 
-/// Menus have no keyboard of their own: theirs come from the window that was key before them.
+/// Returns the window that needs the keyboard focus. A menu cannot have the focus: its keys arrive at the window that
+/// was key before.
 Window* KeyboardOwner() {
   if (!keyWindow || !IsMenu(*keyWindow)) return keyWindow;
   const auto opener = std::find_if(History().begin(), History().end(), [](Window* window) { return !IsMenu(*window); });
@@ -97,7 +100,7 @@ void NativeFocusChanged(QWindow* focus) {
   Window* const owner = KeyboardOwner();
   if (!native || !native->Owner() || (owner && &owner->Surface().Native() == native)) return;
   if (Window* modal = native->Owner()->BlockedBy()) {
-    // The user clicked on a window that waits for a dialog, which comes back to the front.
+    // The user clicked on a window that is blocked by a dialog. Bring the dialog to the front.
     modal->SetZOrder(true);
     return SetKeyWindow(modal);
   }
@@ -105,7 +108,8 @@ void NativeFocusChanged(QWindow* focus) {
   ChangeKey(last ? last : native->Owner());
 }
 
-/// A window manager that hears of a closed window only after the request gives the keyboard to another one of ours.
+/// Called when the last request has settled. Repeats it once if another window of ours has the focus: a window manager
+/// that learns of a closed window only after the request moves the focus again.
 void RequestSettled() {
   QWindow* const focus = QGuiApplication::focusWindow();
   if (!LastRequest().IsRepeated && dynamic_cast<NativeWindow*>(focus)) ReclaimKeyboard();
@@ -113,7 +117,7 @@ void RequestSettled() {
   NativeFocusChanged(focus);
 }
 
-/// Asks before each key who composes characters of several keys, and where.
+/// Before each key, updates whether the input method composes characters and where the text cursor is.
 class KeyWatch : public QAbstractNativeEventFilter {
  public:
   bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override {
@@ -158,7 +162,7 @@ void ReclaimKeyboard() {
   const QWindow* focus = QGuiApplication::focusWindow();
   const bool hasKeyboard = focus && (focus == &native || native.isAncestorOf(focus, QWindow::ExcludeTransients));
   Request& request = LastRequest();
-  const bool losesIt = request.IsRecent() && request.For != &native;  // to the window that was asked for
+  const bool losesIt = request.IsRecent() && request.For != &native;  // to the window of that request
   if (!native.isVisible() || (hasKeyboard && !losesIt)) return;
   request.For = &native;
   request.IsRepeated = false;
@@ -170,7 +174,7 @@ void WatchNativeFocus() {
   QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp, [](QWindow* focus) {
     if (!dynamic_cast<NativeWindow*>(focus)) ForgetKeys();
   });
-  if (!HasX11()) return;  // others activate every window that appears
+  if (!HasX11()) return;  // other platforms activate every new window
   QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp, &NativeFocusChanged);
   qGuiApp->installNativeEventFilter(new KeyWatch);
   QTimer& settled = LastRequest().Settled;

@@ -4,21 +4,21 @@ namespace meshlo::cocoa {
 
 class Window;
 
-// The key window: the one that gets the keys. The bridge decides it itself, because platforms differ in which window
-// they activate, and some activate none.
+// The key window receives the keys. The bridge chooses it itself, because platforms differ in which window they
+// activate, and some activate none.
 
 Window* KeyWindow();
-/// Tells both windows before it returns, and asks the window system for the keyboard.
+/// Notifies both windows before it returns, and requests the keyboard focus from the window system.
 void SetKeyWindow(Window* window);
-/// The window is hidden or gone: the visible one that was key before takes over.
+/// Makes the last visible window that was key before the key window again. Called when `window` is hidden.
 void LeaveKeyWindow(Window& window);
 void ForgetKeyWindow(Window& window);
-/// After a dialog of the platform.
+/// Requests the keyboard focus for the key window again, as after one of Qt's dialogs.
 void ReclaimKeyboard();
-/// Follows the window system when the user changes to another window or program.
+/// Starts to follow the window system when the user changes to another window or program.
 void WatchNativeFocus();
 bool ApplicationIsActive();
-/// The program is about to end: open menus close, which have a loop of their own.
+/// Makes the program inactive before it exits. This closes open menus, which have a run loop of their own.
 void Deactivate();
 
 }  // namespace meshlo::cocoa

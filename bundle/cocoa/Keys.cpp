@@ -13,7 +13,7 @@ namespace {
 constexpr int None = MacKey::None;
 
 // clang-format off
-/// By evdev code.
+/// Indexed by evdev code.
 constexpr std::array<std::int8_t, 128> MacKeys = {
   None,  53,  18,  19,  20,  21,  23,  22,  26,  28,  25,  29,  27,  24,  51,  48,  // Esc 1234567890 - = Back Tab
     12,  13,  14,  15,  17,  16,  32,  34,  31,  35,  33,  30,  36,  55,   0,   1,  // QWERTYUIOP [ ] Enter Ctrl A S
@@ -30,8 +30,8 @@ struct NamedKey {
   int Key;
   int MacKey;
 };
-/// Keys that are known by what they do: the keypad has some while Num Lock is off, and layouts put them elsewhere, such
-/// as Escape on Caps Lock.
+/// Keys that are identified by their function instead of their place. The keypad has some of them while Num Lock is
+/// off, and a layout can move them, for example Escape to Caps Lock.
 constexpr NamedKey MovableKeys[] = {
     {Qt::Key_Home, 115},   {Qt::Key_End, 119},    {Qt::Key_PageUp, 116},   {Qt::Key_PageDown, 121},
     {Qt::Key_Up, 126},     {Qt::Key_Down, 125},   {Qt::Key_Left, 123},     {Qt::Key_Right, 124},
@@ -48,7 +48,7 @@ const NamedKey* FindKey(std::span<const NamedKey> keys, int key) {
   return found == keys.end() ? nullptr : &*found;
 }
 
-/// What is printed on the key, in the layout at hand.
+/// Returns the character on the key in the current layout.
 std::uint32_t CharacterOf(const QKeyEvent& event) {
   if (const NamedKey* control = FindKey(ControlCharacters, event.key())) {
     return static_cast<std::uint32_t>(control->MacKey);
@@ -104,7 +104,7 @@ BridgeKey ToBridgeKey(const QKeyEvent& event) {
   key.Repeated = event.isAutoRepeat();
   const QString text = event.text();
   if (text.isEmpty()) return key;
-  // With Ctrl or Alt a key is a command and types nothing but the old control characters. The Delete key types nothing.
+  // With Ctrl or Alt, a key is a command and types at most a control character. The Delete key types nothing.
   constexpr char32_t Blank = 32, DeleteCharacter = 127;
   const char32_t typed = text.toStdU32String()[0];
   const bool command = event.modifiers() & (Qt::ControlModifier | Qt::AltModifier);

@@ -14,8 +14,8 @@ PreparedAnswers<QString>& MenuAnswers() {
   return *answers;
 }
 
-/// The item that was chosen in the menu that is open. It hears of it when the menu has closed, since its handler may
-/// dispose of both.
+/// The item that was chosen in the open menu. Its event is sent after the menu has closed, because the handler may
+/// delete both.
 BridgeHandle chosen = nullptr;
 
 class Menu : public Object {
@@ -23,7 +23,7 @@ class Menu : public Object {
   QMenu Native;
 };
 
-/// Keys that are not known by their character, by the code that the program has for them.
+/// Keys that Qt does not identify by a character, with the codes that the program uses for them.
 constexpr std::pair<int, Qt::Key> NamedKeys[] = {
     {8, Qt::Key_Backspace}, {9, Qt::Key_Tab},   {13, Qt::Key_Return}, {27, Qt::Key_Escape}, {33, Qt::Key_PageUp},
     {34, Qt::Key_PageDown}, {35, Qt::Key_End},  {36, Qt::Key_Home},   {37, Qt::Key_Left},   {38, Qt::Key_Up},

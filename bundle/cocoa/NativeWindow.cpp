@@ -14,7 +14,7 @@ namespace meshlo::cocoa {
 
 namespace {
 
-/// Reports of an earlier place can still arrive this long after a window was moved.
+/// After a window was moved, reports of earlier positions can still arrive for this long.
 constexpr int SettleMilliseconds = 250;
 
 }  // namespace
@@ -50,11 +50,11 @@ bool NativeWindow::event(QEvent* event) {
   const Use use(*this);
   switch (event->type()) {
     case QEvent::Expose:
-      // Window managers may not have known the main window yet when they were told that a tool belongs to it.
+      // The window manager may not have known the main window when the owners of the tools were set.
       if (!std::exchange(exposed_, isExposed()) && exposed_) owner_->KeepToolsInFront();
       if (isExposed()) {
         owner_->Content().ShowAgain();
-        // Only a window that is on the screen can get the keyboard.
+        // Only a window that is on the screen can have the keyboard focus.
         if (KeyWindow() && &KeyWindow()->Surface() == owner_) ReclaimKeyboard();
       }
       break;

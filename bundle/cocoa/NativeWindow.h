@@ -8,16 +8,16 @@ namespace meshlo::cocoa {
 
 class Window;
 
-/// What the window system knows of a window. Passes on what happens to it; after Detach, nobody listens.
+/// The native window of a Window. Passes its events on to the owner until Detach is called.
 class NativeWindow : public QWindow {
  public:
-  // Inside this class the bare name is an enumerator of QSurface.
+  // `class` is necessary because Window is also an enumerator of QSurface.
   explicit NativeWindow(class Window& owner);
-  /// Deletes it, now or after its last use.
+  /// Deletes the native window, or lets the last KeepAlive delete it.
   void Detach();
 
-  /// Keeps a window in memory for as long as this lives on the stack: whoever handles its event may dispose of it, also
-  /// from a dialog's run loop that the event waits for.
+  /// Keeps a native window in memory as long as this object exists. The handler of an event may delete the window, even
+  /// from the run loop of a dialog that the handler opens.
   class Use {
    public:
     explicit Use(NativeWindow& window) : window_(window) { ++window_.uses_; }

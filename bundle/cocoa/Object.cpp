@@ -11,7 +11,7 @@ namespace meshlo::cocoa {
 
 namespace {
 
-/// Far from addresses and window ids; the lowest bits stay free for callers that mark a handle with them.
+/// Far from all addresses and window ids. The lowest bits are 0, so that callers can use them to mark a handle.
 constexpr std::uintptr_t FirstHandle = 0x0BD0'0000'0000, HandleStep = 16;
 
 struct PostedMessage {
@@ -19,7 +19,7 @@ struct PostedMessage {
   BridgeMessage* Message;
 };
 
-/// Alive until the process ends, since handles are asked about even then.
+/// Never deleted, because handles are looked up even while the process exits.
 struct Registry {
   struct Found {
     const void* Handle = nullptr;
@@ -35,9 +35,9 @@ struct Registry {
   }
 
   std::mutex Lock;
-  std::array<Found, 1024> Recent;  // every call begins with a search, mostly for the same few objects
+  std::array<Found, 1024> Recent;  // a cache: every call begins with a lookup, mostly of the same few objects
   std::unordered_map<const void*, Object*> Objects;
-  std::unordered_map<const void*, Object*> Forgotten;  // still in memory, but nobody finds them
+  std::unordered_map<const void*, Object*> Forgotten;  // invalid, but listed here so that leak checkers can reach them
   std::uintptr_t Next = FirstHandle;
   std::deque<PostedMessage> Posted;
   QObject* Deliverer = nullptr;
@@ -54,7 +54,7 @@ class PostDeliverer : public QObject {
     if (event->type() != QEvent::User) return QObject::event(event);
     Registry& registry = TheRegistry();
     std::unique_lock lock(registry.Lock);
-    // Messages that are posted meanwhile wait for their own event, so that input is not starved.
+    // Messages that are posted from now on wait for their own event, so that input events are not held up.
     for (auto count = registry.Posted.size(); count > 0 && !registry.Posted.empty(); --count) {
       const PostedMessage posted = registry.Posted.front();
       registry.Posted.pop_front();

@@ -9,7 +9,7 @@
 
 namespace meshlo::cocoa {
 
-/// The bytes of a property on their way in or out.
+/// A caller's buffer for the value of a property.
 struct PropertyBuffer {
   void* Data;
   std::size_t Size;
@@ -30,11 +30,11 @@ struct PropertyBuffer {
 
 BridgeString* ToBridge(const QString& text);
 QString FromBridge(const BridgeString* text);
-/// With its line breaks, which may be carriage returns, as the toolkit shows them.
+/// Also converts the line breaks CR LF and CR to LF, which Qt expects.
 QString LinesFromBridge(const BridgeString* text);
 
-/// What stands behind a handle. Handles are numbers that are never used twice, so that whoever keeps one for too long
-/// reaches nothing, not somebody else. Main thread, except for Post.
+/// The object behind a handle. Handles are numbers that are never reused, so a handle that is kept for too long finds
+/// nothing instead of another object. Main thread only, except for Post.
 class Object {
  public:
   Object();
@@ -43,17 +43,17 @@ class Object {
   Object& operator=(const Object&) = delete;
 
   BridgeHandle Handle() const { return handle_; }
-  /// The receiver may dispose of this object while it handles the event.
+  /// Passes an event to the handler, which may delete this object.
   std::int64_t Send(std::int64_t kind, void* payload = nullptr);
   void SetEventHandler(BridgeCallback callback, void* data);
   bool HasEventHandler() const { return callback_ != nullptr; }
 
-  /// What a class does not know itself is kept and given back.
+  /// Properties that a class does not handle itself are stored and returned unchanged.
   virtual void GetProperty(int id, const PropertyBuffer& buffer);
   virtual void SetProperty(int id, const PropertyBuffer& buffer);
 
  protected:
-  /// From here on nobody finds it. For destructors that tell others, who could dispose of it again.
+  /// Invalidates the handle. For destructors that send events: an event handler could delete the object a second time.
   void Vanish();
 
  private:
@@ -67,7 +67,7 @@ class Object {
   std::map<int, Kept> kept_;
 };
 
-/// Null for a handle whose object is gone or that never was one.
+/// Returns null if the handle's object was deleted or never existed.
 Object* Find(const void* handle);
 
 template <class T>
@@ -75,12 +75,12 @@ T* FindAs(const void* handle) {
   return dynamic_cast<T*>(Find(handle));
 }
 
-/// Makes the handles of all objects that the test accepts reach nothing. The objects stay as they are.
+/// Invalidates the handles of all objects that `test` accepts. The objects themselves stay as they are.
 void ForgetAll(bool (*test)(const Object&));
 
-/// Any thread. Delivers the message later on the main thread, unless its receiver is gone by then.
+/// Delivers the message later on the main thread, unless the target is deleted before. May be called on any thread.
 void Post(BridgeHandle target, BridgeMessage* message);
-/// Starts the delivery of what was posted; called when there is a run loop.
+/// Starts the delivery of posted messages. Called once there is a run loop.
 void StartPosting();
 
 }  // namespace meshlo::cocoa

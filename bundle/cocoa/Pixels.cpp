@@ -17,7 +17,7 @@ namespace {
 struct CurrentDraw {
   const View* Painting = nullptr;
   TPaintContext Context;
-  QRect Dirty;  // in the view
+  QRect Dirty;  // in the view's coordinates
 };
 CurrentDraw* currentDraw = nullptr;
 
@@ -30,10 +30,10 @@ void Fill(QImage& image, const QRegion& region, std::uint32_t pixel) {
   }
 }
 
-/// What is at least half there.
+/// Returns the area that is at least half opaque.
 QRegion ShapeOf(const QImage& image) {
   const QRegion shape(QBitmap::fromImage(image.createAlphaMask(Qt::ThresholdDither)));
-  return shape.isEmpty() ? QRegion(-1, -1, 1, 1) : shape;  // an empty one would stand for all
+  return shape.isEmpty() ? QRegion(-1, -1, 1, 1) : shape;  // an empty mask would mean the whole window
 }
 
 }  // namespace
@@ -53,7 +53,7 @@ void Pixels::Invalidate(const View& view, const QRect& rect) {
     if (!item) return;
     dirty_ += item->Visible & rect;
   } else {
-    // While views are being moved about, working out what covers what each time costs more than painting too much.
+    // While views are being rearranged, computing the visible areas each time costs more than painting too much.
     dirty_ += rect;
   }
   Schedule();
@@ -70,7 +70,7 @@ void Pixels::ExposeAll() { Expose(QRect(QPoint(), window_.Frame().size())); }
 void Pixels::SetBackground(std::int64_t color) {
   const auto red = color & 0xFF, green = color >> 8 & 0xFF, blue = color >> 16 & 0xFF;
   background_ = static_cast<std::uint32_t>(0xFF000000 | red << 16 | green << 8 | blue);
-  // The content may be shown by another window.
+  // The content may be embedded in another window.
   window_.Root().Rearranged();
   window_.Root().Exposed();
 }
@@ -128,7 +128,7 @@ void Pixels::PaintNow() {
   dirty_ = exposed_ = QRegion();
   if (shown.isEmpty()) return;
 
-  // These outlive a window that is disposed of while it paints.
+  // These outlive the window, which may be deleted while it paints.
   const NativeWindow::Use use(native);
   const auto store = store_;
   if (!region.isEmpty()) {
@@ -148,7 +148,8 @@ void Pixels::PaintNow() {
 bool Pixels::PaintItems(QImage& image, const QRegion& region, const QRegion& exposed) {
   Arrange();
   const BridgeHandle window = window_.Handle();
-  // Those of now, since a view that paints may rearrange others; what moved is painted again afterwards.
+  // The current list is kept, because a view may rearrange others while it paints. Views that have moved are painted
+  // again afterwards.
   const auto items = items_;
   RegionObject update;
   const bool oneRect = region.rectCount() == 1;
@@ -156,7 +157,7 @@ bool Pixels::PaintItems(QImage& image, const QRegion& region, const QRegion& exp
     const QPoint origin = item->Bounds.topLeft();
     const bool plain = oneRect && item->Visible.rectCount() == 1 && !item->Content && exposed.isEmpty();
     if (plain) {
-      // Most views in most paints: rectangles do without the memory that regions take.
+      // The usual case. Plain rectangles need no memory allocation, unlike regions.
       const QRect part = item->Visible.boundingRect() & region.boundingRect();
       if (part.isEmpty()) continue;
       update.Area = part.translated(-origin);
@@ -175,7 +176,7 @@ bool Pixels::PaintItems(QImage& image, const QRegion& region, const QRegion& exp
     CurrentDraw draw;
     draw.Painting = view;
     draw.Dirty = update.Area.boundingRect();
-    // The view's corner may lie outside of the image; only what is visible is written to.
+    // The view's corner may be outside the image. Views write only to their visible part.
     const auto corner = reinterpret_cast<std::intptr_t>(image.constBits()) +
                         std::intptr_t{origin.y()} * image.bytesPerLine() + std::intptr_t{origin.x()} * 4;
     draw.Context.Pixels = reinterpret_cast<void*>(corner);
@@ -200,7 +201,7 @@ void Pixels::Scroll(const View& view, const QRect& rect, const QPoint& distance,
   if (distance.isNull()) return;
   const Item* item = ItemOf(view);
   const QRect content(QPoint(), window_.Frame().size());
-  // Transparent views in front leave their pixels among those of this one.
+  // Transparent views in front have painted into the same pixels, so these cannot be moved.
   const auto liesOver = [&](const Item& front) { return front.Visible.intersects(rect); };
   const bool movable = item && item->Opaque && std::none_of<const Item*>(items_->data(), item, liesOver) &&
                        !translucent_ && !painting_ && store_ && store_->size() == content.size() &&

@@ -13,44 +13,45 @@ namespace meshlo::cocoa {
 class View;
 class Window;
 
-/// The pixels of a window and what has to be painted in them. Every view paints straight into the memory that the
-/// window system shows; nothing is copied on the way.
+/// The pixels of a window, and the areas that must be painted. Views paint directly into the memory that the window
+/// system shows, so nothing is copied.
 class Pixels {
  public:
   explicit Pixels(Window& window) : window_(window) {}
 
-  /// `rect` in the window's pixels, of which the view shows what no view in front covers.
+  /// Marks the part of `rect` for painting in which the view is visible. `rect` is in the window's pixels.
   void Invalidate(const View& view, const QRect& rect);
-  /// Something that was there is gone or something new appeared: the background is filled, too.
+  /// Marks `rect` for painting, including the background. Needed where something has appeared or disappeared.
   void Expose(const QRect& rect);
   void ExposeAll();
-  /// Views moved, came or went.
+  /// Call it after views were moved, added or removed.
   void Rearranged() { items_ = nullptr; }
-  /// Moves what the view shows in `rect`.
+  /// Moves the view's pixels inside `rect`.
   void Scroll(const View& view, const QRect& rect, const QPoint& distance, bool invalidateUncovered);
   void SetBackground(std::int64_t color);
   void MakeTranslucent() { translucent_ = true; }
   bool Translucent() const { return translucent_; }
 
   void PaintNow();
-  /// The window system lost what it showed.
+  /// Shows the pixels again after the window system has lost them.
   void ShowAgain();
-  /// Before the native window goes.
+  /// Frees the pixels. Call it before the native window is destroyed.
   void Release() { store_.reset(); }
   QImage Picture();
 
-  /// Of the view while it handles its draw event, else empty.
+  /// Return the paint context and the dirty area of the view while it handles its draw event. Otherwise they are null
+  /// and empty.
   static TPaintContext* ContextOf(const View& view);
   static QRect DirtyRectOf(const View& view);
 
  private:
-  /// One view that paints, with the part of it that no view in front covers.
+  /// A view that paints, with the part of it that no opaque view in front covers.
   struct Item {
     BridgeHandle View;
     QRect Bounds;
     QRegion Visible;
     std::uint32_t Background;
-    bool Content;  // of a window, also of one inside another: starts with the background
+    bool Content;  // whether this is the root view of a window, also of an embedded one: its background is filled first
     bool Opaque;
   };
 
@@ -58,13 +59,13 @@ class Pixels {
   void Arrange();
   void Collect(View& view, const QPoint& origin, const QRect& clip, QRegion& remaining);
   const Item* ItemOf(const View& view);
-  /// False when the window was disposed of meanwhile.
+  /// Returns false if a view has deleted the window.
   bool PaintItems(QImage& image, const QRegion& region, const QRegion& exposed);
   void Schedule();
 
   Window& window_;
   std::shared_ptr<QBackingStore> store_;
-  std::shared_ptr<std::vector<Item>> items_;  // front to back; null until they are arranged
+  std::shared_ptr<std::vector<Item>> items_;  // from front to back; null until Arrange is called
   QRegion dirty_;
   QRegion exposed_;  // part of dirty_
   QRegion moved_;    // painted, but not shown yet

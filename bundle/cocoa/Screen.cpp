@@ -16,13 +16,13 @@ namespace meshlo::cocoa {
 namespace {
 
 constexpr int ScrollBarWidth = 15;
-/// Of the system fonts: controls, small controls, mini controls, menus, tool tips.
+/// Sizes of the system fonts for controls, small controls, mini controls, menus and tool tips.
 constexpr std::int32_t FontSizes[] = {13, 11, 9, 13, 11};
 
-/// Red in the low byte.
+/// Converts a colour to the form with red in the lowest byte.
 constexpr std::int64_t Color(std::int64_t rgb) { return (rgb & 0xFF) << 16 | (rgb & 0xFF00) | rgb >> 16; }
 
-/// By the number of the system colour.
+/// Indexed by the number of the system colour.
 constexpr std::array SystemColors = {
     Color(0xC8C8C8), Color(0x000000), Color(0x99B4D1), Color(0xBFCDDB),  // scroll bar, desktop, captions
     Color(0xF0F0F0), Color(0xFFFFFF), Color(0x646464), Color(0x000000),  // menu, window, its frame, menu text
@@ -34,7 +34,7 @@ constexpr std::array SystemColors = {
     Color(0xD7E4F2), Color(0x3399FF), Color(0xF0F0F0),                   // and menu highlight, menu bar
 };
 
-/// The toolkit minds no panels where there are several screens.
+/// Returns the area of a screen without its panels. With several screens, Qt ignores panels.
 QRect WorkAreaOf(const QScreen& screen) {
   const QRect all = screen.availableGeometry();
   if (!HasX11()) return all;
@@ -42,7 +42,7 @@ QRect WorkAreaOf(const QScreen& screen) {
   return {area.Left, area.Top, area.Right - area.Left, area.Bottom - area.Top};
 }
 
-/// Follows its screen, and keeps the last that it knew once that is gone.
+/// A screen. Its last known areas stay available after it was removed.
 class Monitor : public Object {
  public:
   explicit Monitor(QScreen& screen) : screen_(&screen) {}
@@ -72,7 +72,8 @@ class Monitor : public Object {
   QRect workArea_ = WorkAreaOf(*screen_);
 };
 
-/// "2;1.5" in the order of the screens, or "eDP-1=2;HDMI-1=1.5".
+/// Reads the factor of a screen from ScreenScalesVariable. The value is "2;1.5", in the order of the screens, or
+/// "eDP-1=2;HDMI-1=1.5".
 double ScaleOfScreen(const QScreen& screen) {
   const QList<QByteArray> entries = qgetenv(ScreenScalesVariable).split(';');
   const QByteArray name = screen.name().toUtf8() + '=';
@@ -89,11 +90,11 @@ double PixelDensity() {
   const QScreen* screen = StartApplication() ? QGuiApplication::primaryScreen() : nullptr;
   if (!screen) return 1;
   const double all = qgetenv(ScaleVariable).toDouble(), own = ScaleOfScreen(*screen);
-  // The toolkit minds the wish only in an application that is not ours.
+  // If the application is not ours, Qt has already applied these factors.
   const double wished = (all > 0 ? all : 1) * (own > 0 ? own : 1) / screen->devicePixelRatio();
-  // Desktops that tell of their density in both ways mean the same by them.
+  // Desktops that set both the factors and the dots per inch mean the same by both.
   const double density = std::clamp(std::max(wished, screen->logicalDotsPerInch() / 96), 1.0, 4.0);
-  const double steps = density < 2 ? 4 : 2;  // in which the interface grows
+  const double steps = density < 2 ? 4 : 2;  // per unit of density
   return std::nearbyint(density * steps) / steps;
 }
 
@@ -148,7 +149,7 @@ double QNBackingscale() { return PixelDensity(); }
 
 std::uint8_t QNHasRetinaScreen() { return PixelDensity() >= 2; }
 
-/// All pixels are in the screen's own colours; callers only keep the address.
+/// Colours are never converted, so one colour space is enough. Callers only store its address.
 void* QNGetMonitorColorSpace() {
   static char colorSpace = 0;
   return &colorSpace;

@@ -20,10 +20,11 @@ using namespace cocoa;
 
 namespace {
 
-/// The answers of the call that callers know: above 32 it worked.
+/// Results of QNShellExecute. Callers treat values above 32 as success.
 constexpr std::int64_t ShellDone = 42, ShellNotFound = 2, ShellFailed = 31;
 
-/// A plug-in is a library, or a folder with one inside, which may have further ones for other kinds of machine.
+/// Returns the library of a plug-in: the path itself, or a file in this folder. The folder may also contain libraries
+/// for other processors.
 QString LibraryIn(const QString& path) {
   const QFileInfo info(path);
   if (!info.isDir()) return path;
@@ -48,14 +49,14 @@ std::int64_t QNShellExecute(BridgeString*, BridgeString* file, BridgeString*, Br
     QStringList list;
     for (std::int32_t i = 0; arguments && i < arguments->Count; ++i) list += FromBridge(arguments->StringAt(i));
     if (QProcess::startDetached(info.absoluteFilePath(), list, FromBridge(folder))) return ShellDone;
-    // On disks from elsewhere every document is marked as a program.
+    // It may still be a document: some disks mark every file as executable.
   }
   return QDesktopServices::openUrl(QUrl::fromLocalFile(info.absoluteFilePath())) ? ShellDone : ShellFailed;
 }
 
 VstBundle QNLoadVst(BridgeString* path) {
   const QByteArray file = QFile::encodeName(LibraryIn(FromBridge(path)));
-  // Plug-ins and their toolkits leave threads and handlers behind, so the code must stay, too.
+  // Plug-ins and their toolkits leave threads and handlers behind, so their code must stay in memory.
   void* library = dlopen(file.constData(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
   return library ? new VstBundleObject{library} : nullptr;
 }

@@ -6,7 +6,7 @@
 
 #include "bundle/cocoa/Application.h"
 
-// Objects that fire: timers, watches of descriptors, of the run loop and of the displays.
+// Objects that send FiredEvent: timers, and observers of file descriptors, of the run loop and of the displays.
 
 namespace meshlo::cocoa {
 
@@ -45,7 +45,7 @@ class RunLoopObserver : public Firing<QObject> {
   }
 };
 
-/// Fires once the displays have their places: they come, go and move one after the other.
+/// Fires when the displays are in their final places. They are added, removed and moved one after the other.
 class DisplayObserver : public Firing<QTimer> {
  public:
   DisplayObserver() {

@@ -24,7 +24,7 @@ QTimer& RestTimer() {
       const View* view = FindAs<View>(restingOn);
       if (!view) return;
       const QString& text = view->ToolTip();
-      // Names may hold what looks like markup.
+      // The text may contain names that look like markup.
       QToolTip::showText(PointerPosition(), Qt::mightBeRichText(text) ? Qt::convertFromPlainText(text) : text);
     });
     return made;

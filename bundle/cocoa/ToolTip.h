@@ -4,7 +4,7 @@ namespace meshlo::cocoa {
 
 class View;
 
-/// The pointer moved over this view: its text appears once the pointer rests.
+/// Called when the mouse moves over a view. The view's tool tip appears once the mouse rests.
 void FollowToolTip(View* view);
 void HideToolTip();
 

@@ -1,6 +1,6 @@
 #include "bundle/cocoa/Entries.h"
 
-// The host's library has these entries, too, and a module may insist on their presence. None is called.
+// Entries that the host's library also has. They are never called, but a module may refuse to load without them.
 
 namespace meshlo {
 

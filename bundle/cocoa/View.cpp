@@ -18,7 +18,7 @@ View::~View() {
 }
 
 void View::SetFrame(const QRect& frame) {
-  if (frame == frame_ || (rootOf_ && !parent_)) return;  // a window's own content fills it
+  if (frame == frame_ || (rootOf_ && !parent_)) return;  // a root view always fills its own window
   Exposed();
   frame_ = frame;
   Exposed();

@@ -20,24 +20,25 @@ inline BridgeRect ToBridge(const QRect& rect) {
   return {double(rect.x()), double(rect.y()), double(rect.width()), double(rect.height())};
 }
 
-/// A rectangle in a window's tree of views. It has no window or pixels of its own: what paints, paints into those of
-/// the window that the top of the tree belongs to.
+/// A rectangle in a window's tree of views. It has no native window or pixels of its own: views paint into the pixels
+/// of the window at the top of the tree.
 class View : public Object {
  public:
-  /// A view that paints gets draw events and covers what lies behind it; a plain one only holds others.
+  /// With `paints`, the view receives draw events and covers what is behind it. Otherwise it only contains other views.
   View(const QRect& frame, bool paints) : frame_(frame), paints_(paints) {}
   ~View() override;
 
   const QRect& Frame() const { return frame_; }
-  /// Delivers the event of the change before it returns.
+  /// Sends the FrameChanged event before it returns.
   void SetFrame(const QRect& frame);
-  /// Without an event.
+  /// Sets the size without sending an event.
   void Resize(const QSize& size);
 
   View* Parent() const { return parent_; }
-  /// Back to front.
+  /// Ordered from back to front.
   const std::vector<View*>& Children() const { return children_; }
-  /// In front of all siblings, or just behind the given one. No parent detaches the view.
+  /// Inserts the view directly behind `nextSibling`, or in front of all siblings if that is null. A null parent
+  /// detaches the view.
   void SetParent(View* parent, View* nextSibling);
   void SetZOrder(bool front);
   bool Contains(const View* view) const;
@@ -46,26 +47,27 @@ class View : public Object {
   bool Opaque() const { return paints_ && !transparent_; }
   void MakeTransparent();
   bool Shown() const { return shown_; }
-  /// It and all above it are shown, in a window that is.
+  /// Returns whether the view and all its ancestors are shown, in a window that is shown.
   bool Visible() const;
 
-  /// The window whose content this is, if it is one's.
+  /// Returns the window whose root this view is, or null.
   Window* RootOf() const { return rootOf_; }
   void SetRootOf(Window* window) { rootOf_ = window; }
-  /// The window whose events this view's input belongs to: that of the nearest root above it.
+  /// Returns the window that receives the view's input events: that of the nearest root view, which may be embedded.
   Window* EventWindow();
-  /// The window whose pixels it paints into; null while it hangs in none.
+  /// Returns the window whose pixels the view paints into, or null while the view belongs to no window.
   Window* Surface();
-  /// Its top left corner in the pixels of Surface.
+  /// Returns the view's top left corner in the pixels of Surface.
   QPoint Origin() const;
   QPoint ScreenOrigin();
 
   void Invalidate(const QRect& rect);
   void InvalidateAll() { Invalidate(QRect(QPoint(), frame_.size())); }
   void Scroll(const BridgeScroll& scroll);
-  /// Call before and after a change that uncovers or covers something.
+  /// Marks the view's area for painting, including the background. Call it before and after a change that covers or
+  /// uncovers something.
   void Exposed();
-  /// The tree's shape changed: what is visible where has to be worked out anew.
+  /// Call it after a change of the tree of views: the visible areas must be computed again.
   void Rearranged();
 
   void GetProperty(int id, const PropertyBuffer& buffer) override;
@@ -74,15 +76,15 @@ class View : public Object {
   BridgeHandle Cursor() const { return cursor_; }
   const QString& ToolTip() const { return toolTip_; }
 
-  /// Where the painter of its surface keeps it, if it does.
+  /// Index of the view's entry in the Pixels of its surface. Valid only if that entry has the view's handle.
   std::size_t PaintIndex = 0;
-  /// Native windows that lie over this view and go where it goes.
+  /// Native windows that cover this view and move with it.
   std::vector<Editor*> Editors;
 
  private:
   QRect frame_;
   View* parent_ = nullptr;
-  std::vector<View*> children_;  // borrowed: each is disposed by its own handle
+  std::vector<View*> children_;  // borrowed: each view is deleted through its own handle
   Window* rootOf_ = nullptr;
   BridgeHandle cursor_ = nullptr;
   QString toolTip_;

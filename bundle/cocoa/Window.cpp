@@ -69,7 +69,7 @@ void Window::RootGone() {
 void Window::HostGone() {
   hostGone_ = true;
   Root().SetParent(nullptr, nullptr);
-  LeaveKeyWindow(*this);  // whoever hears of it may dispose of this window
+  LeaveKeyWindow(*this);  // an event handler may delete this window
 }
 
 void Window::RootMoved() {
@@ -101,7 +101,7 @@ void Window::SetFrame(const QRect& frame) {
   const BridgeHandle self = Handle();
   Send(WindowEvent::FrameChanged);
   if (!Find(self)) return;
-  // What is embedded here moved on the screen, too.
+  // Embedded windows have moved on the screen, too.
   for (Window* window : std::vector(Windows())) {
     if (Find(self) && window->Embedded() && &window->Surface() == this) window->Send(WindowEvent::FrameChanged);
   }
@@ -111,18 +111,20 @@ void Window::UpdateNative() {
   const bool visible = Shown() && !Embedded() && !frame_.isEmpty();
   if (visible) {
     const bool fixed = (style_ & WindowStyle::Titled) && !(style_ & WindowStyle::Resizable);
-    native_->setMinimumSize(fixed ? frame_.size() : minimum_.boundedTo(frame_.size()));  // the program may go below it
+    // The minimum limits only the user. The program may make the window smaller.
+    native_->setMinimumSize(fixed ? frame_.size() : minimum_.boundedTo(frame_.size()));
     native_->setMaximumSize(fixed ? frame_.size() : maximum_);
     native_->Place(frame_);
   }
   if (visible != native_->isVisible()) {
     native_->setProperty("_q_showWithoutActivating", !becomesKey_);
     native_->setVisible(visible);
-    if (visible && ignoresMouse_) {  // that is lost when Qt makes the window anew, as it does here
+    if (visible && ignoresMouse_) {  // Qt drops this flag when it recreates the native window, as it does here
       native_->setFlag(Qt::WindowTransparentForInput, false);
       ApplyFlags();
     }
-    if (visible) native_->setCursor(CurrentCursor());  // it may open under a resting mouse, and only now takes it
+    // The window may open under a mouse that does not move, and a cursor can be set only now.
+    if (visible) native_->setCursor(CurrentCursor());
     if (level_ == WindowLevel::Menu) GrabForMenu();
     if (visible) KeepToolsInFront();
   }
@@ -141,7 +143,7 @@ void Window::KeepToolsInFront() {
   for (auto tool = Windows().rbegin(); tool != Windows().rend(); ++tool) {
     if ((*tool != this && this != main) || !shown(**tool, Qt::Dialog)) continue;
     SetX11Owner(QtDisplay(), (*tool)->native_->winId(), main->native_->winId());
-    // A window manager does so by itself, and may activate what is raised.
+    // A window manager does this itself. Also, it may activate a window that is raised.
     if (this == main && !X11WindowsAreManaged()) (*tool)->native_->raise();
   }
 }
@@ -158,7 +160,7 @@ void Window::GrabForMenu() {
 
 void Window::ApplyFlags() {
   const bool floating = level_ >= 0;
-  // Also for tools: some window managers hide a Qt::Tool as soon as another program is active.
+  // Tools are dialogs, too: some window managers hide a Qt::Tool while another program is active.
   const Qt::WindowType managed = modalLoop_ || floating || style_ & WindowStyle::Tool ? Qt::Dialog : Qt::Window;
   Qt::WindowFlags flags;
   if (style_ & WindowStyle::Titled) {
@@ -167,8 +169,8 @@ void Window::ApplyFlags() {
     if (style_ & WindowStyle::Minimisable) flags |= Qt::WindowMinimizeButtonHint;
     if (style_ & WindowStyle::Resizable) flags |= Qt::WindowMaximizeButtonHint;
   } else {
-    // A window manager would move and frame menus and pictures that follow the mouse, but it has to know the others:
-    // only those get the keyboard.
+    // A window manager would move menus and images that follow the mouse, and draw frames around them, so it does not
+    // manage these. It must manage all other windows, because only managed ones receive the keyboard focus.
     const bool unmanaged = level_ == WindowLevel::Menu || (floating && ignoresMouse_);
     flags = (unmanaged ? Qt::ToolTip : managed) | Qt::FramelessWindowHint;
   }
@@ -225,7 +227,7 @@ void Window::ToggleFullScreen() {
   if (fullScreen_) normalFrame_ = frame_;
   native_->setWindowState(fullScreen_ ? Qt::WindowFullScreen : Qt::WindowNoState);
   const BridgeHandle self = Handle();
-  // Without a window manager nobody else would resize the window.
+  // Without a window manager, nothing else resizes the window.
   SetFrame(fullScreen_ ? screen->geometry() : normalFrame_);
   if (Find(self)) Send(fullScreen_ ? WindowEvent::EnteredFullScreen : WindowEvent::LeftFullScreen);
 }
@@ -234,7 +236,7 @@ void Window::Close() {
   if (modalLoop_) modalLoop_->quit();
   if (closing_) return;
   closing_ = true;
-  std::erase(ModalWindows(), this);  // the window that waited for it gets the keys now
+  std::erase(ModalWindows(), this);  // lets the window that was blocked become key
   const BridgeHandle self = Handle();
   SetShown(false);
   if (Find(self)) Send(WindowEvent::Closed);
@@ -247,7 +249,7 @@ void Window::RunModal() {
   QEventLoop loop;
   modalLoop_ = &loop;
   ApplyFlags();
-  // Some window managers hide the tools of a program whose active window belongs to none of the others.
+  // Some window managers hide a program's tools while its active window has no owner.
   if (Window* opener = KeyWindow(); opener && opener->Visible() && &opener->Surface() != this)
     native_->setTransientParent(&opener->Surface().Native());
   ModalWindows().push_back(this);
@@ -256,7 +258,7 @@ void Window::RunModal() {
     shownAt_ = ++lastShow;
     SetKeyWindow(this);
   }
-  if (Find(self) && shown_) loop.exec();  // who was told may have closed it at once
+  if (Find(self) && shown_) loop.exec();  // an event handler may already have closed it
   if (Find(self)) {
     std::erase(ModalWindows(), this);
     modalLoop_ = nullptr;
@@ -282,7 +284,7 @@ void Window::MakeTranslucent() {
   const bool visible = native_->isVisible();
   pixels_.Release();
   Editor::LeaveNative(*native_);
-  native_->destroy();  // the format is that of its creation
+  native_->destroy();  // the format of an existing native window cannot change
   native_->setFormat(format);
   if (visible) native_->setVisible(true);
   Root().Rearranged();
@@ -414,10 +416,10 @@ void QNWindowClose(BridgeHandle window) {
   if (Window* found = FindAs<Window>(window)) found->Close();
 }
 
-/// The frame belongs to the window manager, which handles the mouse there.
+/// The window manager draws the frame and handles the mouse there.
 std::int64_t QNWindowHitTest(BridgeHandle, double, double) { return FramePart::None; }
 
-/// No native tracking of the mouse is running that would have to be told.
+/// Does nothing, because there is no native mouse tracking that needs the event.
 void QNWindowPostMouseEvent(BridgeHandle, const BridgeMouse*) {}
 
 void QNWindowSetZOrder(BridgeHandle window, std::int64_t front) {
@@ -453,7 +455,7 @@ std::int64_t QNWindowNumberAtPoint(double x, double y, std::int64_t belowNumber)
   const QPoint point(static_cast<int>(std::floor(x)), static_cast<int>(std::floor(y)));
   bool below = belowNumber == 0;
   if (below && HasX11() && !dynamic_cast<NativeWindow*>(QGuiApplication::focusWindow())) {
-    // Who has the keyboard, another program or a dialog of the toolkit, may lie in front.
+    // The keyboard focus is in another program or in one of Qt's dialogs, which may be in front.
     const auto* front = dynamic_cast<NativeWindow*>(QGuiApplication::topLevelAt(point));
     return front && front->Owner() ? front->Owner()->Number() : 0;
   }
@@ -480,7 +482,7 @@ void QNWindowOrderOut(BridgeHandle window) {
 
 void QNWindowOrderBack(BridgeHandle window) {
   if (Window* found = FindAs<Window>(window)) found->SetShown(true);
-  // Who is told of the new key window may have disposed of this one.
+  // A handler of the key window's events may have deleted this window.
   if (Window* found = FindAs<Window>(window)) found->SetZOrder(false);
 }
 
@@ -489,7 +491,7 @@ std::int32_t QNMakeScreenshot(BridgeHandle window, BridgeString* pngFile) {
   if (!found) return 0;
   Window& surface = found->Surface();
   QImage picture = surface.Content().Picture();
-  // What foreign windows show there only the screen knows.
+  // The content of foreign windows can only be read from the screen.
   if (Editor::AnyIn(surface) && surface.Native().isVisible()) {
     picture = surface.Native().screen()->grabWindow(surface.Native().winId()).toImage();
   }
@@ -497,7 +499,7 @@ std::int32_t QNMakeScreenshot(BridgeHandle window, BridgeString* pngFile) {
   QBuffer buffer(&png);
   if (!buffer.open(QIODevice::WriteOnly) || !picture.save(&buffer, "PNG")) return 0;
   QFile file(FromBridge(pngFile));
-  // Without a buffer of its own it says whether there was room.
+  // An unbuffered file reports immediately if the disk is full.
   return file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) && file.write(png) == png.size();
 }
 

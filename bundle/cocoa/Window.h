@@ -14,53 +14,56 @@ class NativeWindow;
 
 /// A window of the bridge with its tree of views.
 ///
-/// When its root view is moved below a view of another window, the window itself disappears and its content goes on
-/// living there, with its events and properties unchanged.
+/// If its root view is moved into a view of another window, the native window disappears. The content is then embedded
+/// in the other window and keeps its events and properties.
 class Window : public Object {
  public:
   Window(std::int64_t style, const QRect& frame);
   ~Window() override;
 
-  /// Front to back. The order is the bridge's own, since some platforms have none to ask for.
+  /// Returns all windows from front to back. The bridge keeps the order itself, because some platforms do not report
+  /// it.
   static const std::vector<Window*>& All();
 
   View& Root();
   void RootGone();
-  /// The root view was moved into another window, or back.
+  /// Called after the root view was moved into another window or taken out of it.
   void RootMoved();
   bool Embedded() const { return root_ && root_->Parent(); }
-  /// The view that it lives in is being disposed of: it does not jump out as a window of its own, unless it is shown
-  /// anew.
+  /// Called when the view around the embedded content is deleted. The content stays hidden until it is shown or
+  /// embedded again, instead of appearing in a window of its own.
   void HostGone();
-  /// The window that shows the content; itself while it lives in a view that hangs in none.
+  /// Returns the window that shows the content. That is this window itself if it is not embedded, or is embedded in a
+  /// view that belongs to no window.
   Window& Surface();
   Pixels& Content() { return pixels_; }
   NativeWindow& Native() { return *native_; }
   std::int64_t Number() const { return number_; }
 
-  /// The content in screen coordinates; what a window manager draws around it lies outside.
+  /// Returns the rectangle of the content on the screen, without the frame that a window manager draws.
   QRect Frame() const;
-  /// Delivers the event of the change before it returns. An embedded window only takes the size.
+  /// Sends the FrameChanged event before it returns. An embedded window takes only the size.
   void SetFrame(const QRect& frame);
   bool Shown() const { return shown_ && !hostGone_; }
   void SetShown(bool shown);
   bool Visible() { return Root().Visible(); }
   void SetZOrder(bool front);
-  /// Tools lie over the program's main window, but not over dialogs that plug-ins open by themselves.
+  /// Keeps tool windows in front of the program's main window, but not in front of dialogs that plug-ins open
+  /// themselves.
   void KeepToolsInFront();
   void SetState(int state);
   void ToggleFullScreen();
   void Close();
-  /// Returns when the window was closed.
+  /// Shows the window and returns once it is closed.
   void RunModal();
-  /// The modal window that appeared after this one and keeps input away from it; nullptr for none.
+  /// Returns the modal window that appeared after this one and blocks its input, or nullptr.
   Window* BlockedBy();
   bool Blocked() { return BlockedBy() != nullptr; }
   void IgnoreMouse(bool ignore);
   bool TakesMouse() const { return !ignoresMouse_; }
   void MakeTranslucent();
 
-  /// Where the next character appears, in the window's pixels.
+  /// Rectangle of the text cursor in the window's pixels, for input methods.
   QRect TextCursor;
 
   void NativeMoved(const QRect& frame);
@@ -71,19 +74,19 @@ class Window : public Object {
   void SetProperty(int id, const PropertyBuffer& buffer) override;
 
  private:
-  /// Over the windows of the normal level: tools, menus and what is modal.
+  /// Returns whether the window stays in front of ordinary ones, as tools, menus and modal windows do.
   bool Floats() const { return level_ >= 0 || modalLoop_; }
-  /// After a change of what the native window is told about itself.
+  /// Updates the native window's flags after a change of style, level, modality or mouse handling.
   void ApplyFlags();
   void UpdateNative();
-  /// A press outside of the program's windows closes menus, too, so one that is open has to hear of it.
+  /// Grabs the mouse for an open menu, so that a press outside the program's windows closes the menu, too.
   static void GrabForMenu();
 
   NativeWindow* native_;
   Pixels pixels_{*this};
-  View* root_ = nullptr;  // made on first use; disposed by its own handle or with the window
+  View* root_ = nullptr;  // created on first use; deleted through its own handle or with the window
   QRect frame_;
-  QRect normalFrame_;  // to return to from full screen
+  QRect normalFrame_;  // restored when the window leaves full screen
   QSize minimum_{0, 0};
   QSize maximum_{10000, 10000};
   QString title_;
@@ -92,7 +95,7 @@ class Window : public Object {
   QEventLoop* modalLoop_ = nullptr;
   std::int64_t style_;
   std::int64_t number_;
-  std::int64_t shownAt_ = 0;  // counts shows and modal runs
+  std::int64_t shownAt_ = 0;  // serial number of the last time it was shown or run as modal
   int level_ = -3;
   int state_ = WindowState::Normal;
   bool shown_ = false;

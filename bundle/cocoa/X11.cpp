@@ -39,7 +39,7 @@ std::vector<std::uintptr_t> WithAllAround(Display* display, Window window) {
   return chain;
 }
 
-/// None when there is none.
+/// Returns the topmost window inside `window` that listens to keys, or None.
 Window FindKeyListener(Display* display, Window window) {
   Window root = None, parent = None, *children = nullptr;
   unsigned count = 0;
@@ -55,7 +55,7 @@ Window FindKeyListener(Display* display, Window window) {
   return found;
 }
 
-/// Those of 32 bits; none where the window does not have the property.
+/// Returns the values of a 32-bit property. Empty if the window does not have the property.
 std::vector<long> ReadProperty(Display* display, Window window, const char* name) {
   constexpr long most = 4096;
   Atom type = None;
@@ -70,13 +70,15 @@ std::vector<long> ReadProperty(Display* display, Window window, const char* name
   return values;
 }
 
-/// What each panel takes at the left, right, top and bottom of the whole desktop, and from where to where on each side.
+/// Returns the space that each panel reserves: first its width at the left, right, top and bottom edge of the whole
+/// desktop, then the start and end of the panel along each of these edges.
 const std::vector<std::vector<long>>& Panels(Display* display) {
   using Clock = std::chrono::steady_clock;
   static std::vector<std::vector<long>> panels;
   static Clock::time_point end;
   if (Clock::now() < end) return panels;
-  end = Clock::now() + std::chrono::seconds(1);  // a window that is dragged asks at each move of the mouse
+  // The result is kept for a second, because a window that is dragged needs it at every mouse move.
+  end = Clock::now() + std::chrono::seconds(1);
   panels.clear();
   for (const long window : ReadProperty(display, DefaultRootWindow(display), "_NET_CLIENT_LIST")) {
     auto panel = ReadProperty(display, static_cast<Window>(window), "_NET_WM_STRUT_PARTIAL");
@@ -85,7 +87,7 @@ const std::vector<std::vector<long>>& Panels(Display* display) {
   return panels;
 }
 
-/// None when the server does not count that.
+/// Returns the server's counter of idle time, or None if it has none.
 XSyncCounter FindIdleTime(Display* display) {
   int count = 0;
   XSyncInitialize(display, &count, &count);
@@ -196,7 +198,7 @@ X11Area WithoutX11Panels(X11Area monitor) {
   X11Area area = monitor;
   for (const auto& panel : Panels(display)) {
     const auto at = [&](std::size_t index) { return static_cast<int>(panel[index]); };
-    // One that ends on another monitor takes nothing of this one.
+    // A panel whose inner edge is on another monitor takes no space of this one.
     const auto cuts = [&](std::size_t side, int end, int low, int high, int from, int to) {
       return end > low && end < high && at(4 + 2 * side) < to && at(5 + 2 * side) >= from;
     };
@@ -230,7 +232,7 @@ void GrabX11Shortcuts(Display* qtDisplay, std::uintptr_t window) {
   constexpr int escape = FirstEvdevCode + 1, placeOfS = FirstEvdevCode + 31;
   grab(escape, AnyModifier);
   const int s = XKeysymToKeycode(qtDisplay, XK_s);             // 0 on a keyboard without Latin letters
-  constexpr unsigned capsLock = LockMask, numLock = Mod2Mask;  // to the server they are modifiers like any other
+  constexpr unsigned capsLock = LockMask, numLock = Mod2Mask;  // for the server these are modifiers like any other
   for (const unsigned locks : {0u, capsLock, numLock, capsLock | numLock}) grab(s ? s : placeOfS, ControlMask | locks);
 }
 

@@ -5,56 +5,58 @@
 
 using Display = struct _XDisplay;
 
-// The few things that are asked of the X server directly. They use a connection of their own, unless they are given the
-// one whose events Qt reads. The Xlib headers stay in X11.cpp, since their macros break others.
+// The few requests that go directly to the X server. They use a connection of their own, unless they take `qtDisplay`,
+// the connection whose events Qt reads. Only X11.cpp includes the Xlib headers, because their macros break other
+// headers.
 
 namespace meshlo::cocoa {
 
 inline constexpr int FirstEvdevCode = 8;
 
 bool CanReachX11();
-/// An error of any connection in the process, also a hosted plug-in's, would end it otherwise. Plug-ins may replace
-/// the handler, so call this again before one of them opens a window.
+/// Makes the process ignore X errors. By default an error on any connection, such as that of a hosted plug-in, exits
+/// the process. Plug-ins may replace the handler, so call this again before one of them opens a window.
 void SurviveX11Errors();
-/// The window that has the keyboard, and all around it.
+/// Returns the window that has the keyboard focus, followed by all its ancestors.
 std::vector<std::uintptr_t> X11FocusChain();
-/// `code` as evdev counts; X11 counts the same keys from FirstEvdevCode.
+/// `code` is an evdev key code. The X11 code of the same key is higher by FirstEvdevCode.
 bool X11KeyIsDown(int code);
-/// Of the user, in milliseconds; negative while a button is held.
+/// Returns the milliseconds since the last user input, or -1 while a mouse button is held.
 std::int64_t X11IdleTime();
 int X11Socket(Display* qtDisplay);
-/// Some window inside does.
+/// Returns whether any window inside this one listens to keys.
 bool X11ListensToKeys(std::uintptr_t window);
-/// A press or release of a key, for the first window inside that listens to keys. False when none does. `key` and
-/// `modifiers` as X11 counts them.
+/// Sends a press or release of a key to the first window inside `window` that listens to keys. Returns false if none
+/// does. `key` and `modifiers` are X11 values.
 bool SendX11Key(std::uintptr_t window, bool down, std::uint32_t key, std::uint32_t modifiers);
-/// The innermost window inside that takes drops at this point of the screen; 0 for none.
+/// Returns the innermost window inside `window` that accepts drops at this point of the screen, or 0.
 std::uintptr_t FindX11DropTarget(std::uintptr_t window, int x, int y);
-/// Whether somebody mixes the pixels of windows. Else there are no translucent ones.
+/// Returns whether a compositor is running. Without one, windows cannot be translucent.
 bool X11Composites();
-/// There is a window manager that keeps windows over their owners.
+/// Returns whether a window manager is running, which keeps windows in front of their owners.
 bool X11WindowsAreManaged();
 struct X11Area {
   int Left, Top, Right, Bottom;
 };
-/// What the panels at its edges leave of a monitor.
+/// Returns the area of a monitor that the panels at its edges leave free.
 X11Area WithoutX11Panels(X11Area monitor);
-/// What shows in a window until somebody paints.
+/// Sets the colour that the window shows until something is painted in it.
 void SetX11Background(std::uintptr_t window, std::uint32_t rgb);
-/// While the window is shown it gets the mouse wherever no window of Qt's is: on those of other programs, on title bars
-/// and on the desktop, which hear nothing of it.
+/// While the window is shown, sends it all mouse events outside of Qt's windows. Other programs' windows, title bars
+/// and the desktop do not receive them.
 void GrabX11Pointer(Display* qtDisplay, std::uintptr_t window);
-/// Escape, which closes the window, and Ctrl+S, which saves, go to the window also while one inside it has the
-/// keyboard.
+/// Sends Escape, which closes the window, and Ctrl+S, which saves, to the window even while a window inside it has the
+/// keyboard focus.
 void GrabX11Shortcuts(Display* qtDisplay, std::uintptr_t window);
-/// The window manager keeps the window over its owner.
+/// Sets the window's owner. The window manager keeps the window in front of it.
 void SetX11Owner(Display* qtDisplay, std::uintptr_t window, std::uintptr_t owner);
-/// The owner that somebody gave to the window, and all around it.
+/// Returns the window's owner, followed by all ancestors of the owner. Empty if the window has none.
 std::vector<std::uintptr_t> X11OwnerChain(std::uintptr_t window);
-/// The socket of a connection that hears of each window that appears on the screen; -1 for none. Qt's own must not: it
-/// would take what is sent to the window manager for orders to its windows.
+/// Starts to watch for windows that appear on the screen. Returns the socket that becomes readable when one does, or
+/// -1. The watch has a connection of its own: on Qt's, Qt would mistake messages to the window manager for messages to
+/// its own windows.
 int WatchX11Windows();
-/// Those that appeared since the last call.
+/// Returns the windows that appeared since the last call.
 std::vector<std::uintptr_t> NewX11Windows();
 
 }  // namespace meshlo::cocoa

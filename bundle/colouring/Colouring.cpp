@@ -34,7 +34,7 @@ class Colouring final : public meshlo::IWaveformColouring {
   void Release() override { delete this; }
 
  private:
-  /// What has passed so far, below each of the frequencies.
+  /// The sound below each of the two frequencies, as the filters last returned it.
   struct Channel {
     double Bass = 0, Middle = 0;
   };

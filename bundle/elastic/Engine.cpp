@@ -17,10 +17,10 @@ using RubberBand::RubberBandStretcher;
 
 namespace {
 
-/// For all kinds of sound.
+/// Stretches all kinds of sound.
 class SpectralStretcher final : public Stretcher {
  public:
-  /// The rate chooses the length of the stretcher's windows.
+  /// The library chooses the length of its windows by the rate.
   SpectralStretcher(std::size_t channels, float rate)
       : channels_(channels),
         rate_(static_cast<std::size_t>(rate)),
@@ -28,7 +28,7 @@ class SpectralStretcher final : public Stretcher {
         stretcher_(std::in_place, rate_, channels_, Options) {}
 
   void SetRatio(double ratio) override {
-    // Where a sound is shortened more than that, the library reads beyond its memory for long windows.
+    // With long windows and a smaller ratio, the library reads beyond its memory.
     constexpr double shortest = 0.125;
     constexpr std::size_t shortWindows = 16000;
     const std::size_t rate = ratio < shortest ? std::min(rate_, shortWindows) : rate_;
@@ -51,8 +51,8 @@ class SpectralStretcher final : public Stretcher {
   }
 
  private:
-  /// The mode for whole files keeps the sound in its place and has no rounding of its length. It would like to see a
-  /// file twice, but the finer engine does well without.
+  /// The offline mode does not delay the sound or round its length. The library offers to study the whole file first,
+  /// but the finer engine works well without that.
   static constexpr int Options = RubberBandStretcher::OptionProcessOffline | RubberBandStretcher::OptionEngineFiner |
                                  RubberBandStretcher::OptionThreadingNever;
 
@@ -68,26 +68,26 @@ std::unique_ptr<Stretcher> MakeStretcher(std::size_t channels, std::int32_t mode
   };
   if (mode == emMono || mode == emMonoV3) return voice(25);
   if (mode == emSpeech) return voice(15);
-  // Windows for high rates take much time, and the library's output can then be broken where a sound is shortened much.
+  // The windows for high rates are slow, and the library's output can be damaged when a sound becomes much shorter.
   while (rate > 48000) rate /= 2;
-  // Short ones blur an attack less, but also know less of the bass.
+  // Short windows blur attacks less, but are less accurate in the bass.
   if (mode == emTransient) rate = std::max(rate / 2, 8000.0f);
   return std::make_unique<SpectralStretcher>(channels, rate);
 }
 
-/// Plays a sound faster or slower that comes in pieces. Rubber Band could do it too, but takes a second to prepare.
+/// Changes the speed of a sound that arrives in pieces. Rubber Band could do this, too, but needs a second to prepare.
 class Resampler {
  public:
   Resampler(std::size_t channels, double speed) : sound_(channels) {
     interpolator_.SetQuality(32);
     interpolator_.SetSpeed(speed);
-    // Before the start it is silent.
+    // The interpolation also reads values before the first one: they are silence.
     for (auto& channel : sound_) channel.resize(static_cast<std::size_t>(Reach()));
     position_ = Reach();
   }
   int Reach() const { return interpolator_.Reach(); }
 
-  /// Adds to `dest` what the frames so far suffice for.
+  /// Appends to `dest` everything that can be computed from the frames received so far.
   void Process(const Sound& source, Sound& dest) {
     for (std::size_t c = 0; c < sound_.size(); ++c) {
       sound_[c].insert(sound_[c].end(), source[c].begin(), source[c].end());
@@ -110,7 +110,7 @@ class Resampler {
  private:
   TInterpolator interpolator_;
   Sound sound_;
-  double position_;  // of the next value
+  double position_;  // index in sound_ of the next output frame
 };
 
 class Engine final : public IElasticEngine {
@@ -153,7 +153,7 @@ class Engine final : public IElasticEngine {
   std::int32_t Flush(float* const* channels) override {
     const double left = std::round(taken_ * length_) - delivered_;
     const auto frames = static_cast<std::int32_t>(std::clamp<double>(left, 0, blockSize_));
-    // Silence pushes out what is held back. A broken stretcher must not keep the caller.
+    // Silence pushes out the frames that are held back. The number of tries is limited in case the stretcher fails.
     const std::vector<const float*> input(ready_.size(), silence_.data());
     for (int tries = 0; ready_[0].size() < static_cast<std::size_t>(frames) && tries < 1000; ++tries) {
       Feed(input.data(), PieceSize);
@@ -193,9 +193,9 @@ class Engine final : public IElasticEngine {
   const std::unique_ptr<Stretcher> stretcher_;
   const std::int32_t blockSize_;
   double length_ = 1;
-  double heldBack_ = 0;                 // most frames that are on their way through the stretcher
+  double heldBack_ = 0;                 // output frames that may still be inside the stretcher, at most
   double taken_ = 0, delivered_ = 0;    // frames since the start
-  std::optional<Resampler> resampler_;  // for another pitch
+  std::optional<Resampler> resampler_;  // empty if the pitch does not change
   Sound stretched_, ready_;
   const std::vector<float> silence_;
 };
@@ -217,7 +217,7 @@ MESHLO_EXPORT IElasticEngine* ElProV3_CreateInstance(std::int32_t blockSize, std
   return Create(blockSize, channels, mode, rate);
 }
 
-// Nothing uses the other engines, but a program may insist on their presence.
+// The other engines are never used, but a program may refuse to load the library without their entries.
 MESHLO_EXPORT void* ElProDirect_CreateInstance() { return nullptr; }
 MESHLO_EXPORT void* ElProV3Direct_CreateInstance() { return nullptr; }
 MESHLO_EXPORT void* ElResampleSource_CreateInstance() { return nullptr; }

@@ -37,13 +37,14 @@ void VoiceStretcher::Reset() {
 void VoiceStretcher::Process(const float* const* source, std::int32_t frames, Sound& dest) {
   for (std::size_t c = 0; c < sound_.size(); ++c) sound_[c].insert(sound_[c].end(), source[c], source[c] + frames);
   const auto size = static_cast<std::int64_t>(sound_[0].size());
-  // The middle of each piece belongs to its middle in the source. The silence before the source is half a piece.
+  // The middle of each piece should come from the corresponding point of the source. Before the source, sound_ contains
+  // half a piece of silence.
   const auto placeOf = [&] {
     return std::llrint((static_cast<double>(count_) + 0.5) * piece_ / ratio_) + reach_ - piece_ / 2 - dropped_;
   };
   std::int64_t place = placeOf();
   for (; std::max(place + reach_, next_) + piece_ <= size; place = placeOf()) {
-    // The best continuation is the sound's own, as long as it does not run away.
+    // The best continuation is where the last piece ended, as long as that is near the nominal position.
     const std::int64_t from = std::abs(place - next_) <= reach_ ? next_ : FindContinuation(place);
     AddPiece(from, dest);
     next_ = from + piece_;
@@ -55,7 +56,7 @@ void VoiceStretcher::Process(const float* const* source, std::int32_t frames, So
   next_ -= done;
 }
 
-/// Near that place, where the wave is most like the one that would come now.
+/// Returns the position near `place` at which the waveform is most similar to the continuation of the last piece.
 std::int64_t VoiceStretcher::FindContinuation(std::int64_t place) const {
   std::int64_t best = place;
   double highest = 0;
@@ -74,7 +75,7 @@ std::int64_t VoiceStretcher::FindContinuation(std::int64_t place) const {
   return best;
 }
 
-/// Fades from what would come now into what is there.
+/// Appends a piece that fades from the continuation of the last piece to the sound at `from`.
 void VoiceStretcher::AddPiece(std::int64_t from, Sound& dest) const {
   for (std::size_t c = 0; c < sound_.size(); ++c) {
     const float *const before = sound_[c].data() + next_, *const after = sound_[c].data() + from;

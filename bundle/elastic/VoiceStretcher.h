@@ -2,11 +2,11 @@
 
 #include "bundle/elastic/Stretcher.h"
 
-/// For a single voice or instrument. Repeats or leaves out parts of the sound where its wave goes on as it was, so that
-/// each wave keeps its form. Chords get rough.
+/// For a single voice or instrument. Repeats or skips parts of the sound at points where the waveform continues
+/// smoothly, so that each period keeps its shape. Chords become rough.
 class VoiceStretcher final : public Stretcher {
  public:
-  /// `piece`: frames that stay together, at least two waves of the lowest note.
+  /// `piece` is the number of frames that stay together: at least two periods of the lowest note.
   VoiceStretcher(std::size_t channels, int piece);
 
   void SetRatio(double ratio) override { ratio_ = ratio; }
@@ -19,10 +19,10 @@ class VoiceStretcher final : public Stretcher {
   void AddPiece(std::int64_t from, Sound& dest) const;
 
   const int piece_;
-  const int reach_;  // how far from its place a piece may begin
+  const int reach_;  // how far from its nominal position a piece may begin
   double ratio_ = 1;
-  Sound sound_;             // what may still be needed of the source, after some silence
-  std::int64_t count_ = 0;  // pieces so far
+  Sound sound_;             // the part of the source that may still be needed; begins with some silence
+  std::int64_t count_ = 0;  // pieces written so far
   std::int64_t dropped_ = 0;
-  std::int64_t next_ = 0;  // where the sound would go on, in sound_
+  std::int64_t next_ = 0;  // index in sound_ at which the last piece would continue
 };

@@ -16,7 +16,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-/// What is needed of the bridge. Whoever animates anything has loaded it: without it there is no timer.
+/// The entries of the window library that the timer needs. A program that animates anything has loaded this library;
+/// without it the timer cannot start.
 struct BridgeTimers {
   BridgeHandle (*Create)(std::int64_t milliseconds) = nullptr;
   void (*SetHandler)(BridgeHandle object, BridgeCallback callback, void* data) = nullptr;
@@ -37,7 +38,7 @@ struct BridgeTimers {
   }
 };
 
-/// Ticks only while something is registered.
+/// Runs only while callbacks are registered.
 class AnimationTimer final : public IAnimationTimer {
  public:
   void Acquire() { ++clients_; }
@@ -88,7 +89,7 @@ class AnimationTimer final : public IAnimationTimer {
     AnimationCallback Callback;
     void* Data;
     std::uint64_t Since;   // the frame in which it was added
-    bool Running = false;  // stays in the list until it returns
+    bool Running = false;  // during the callback; the entry must then stay in the list
     bool Removed = false;
   };
 
@@ -127,7 +128,8 @@ class AnimationTimer final : public IAnimationTimer {
     if (BridgeHandle timer = std::exchange(timer_, nullptr)) BridgeTimers::Bridge().Dispose(timer);
   }
 
-  /// The bridge's timer does not fire inside of its own event: a callback that runs a dialog would stop it.
+  /// Posts the tick instead of running the callbacks in the timer's event. The timer does not fire again during that
+  /// event, so a callback that runs a dialog would stop all animations.
   void Post() {
     if (std::exchange(posted_, true)) return;
     BridgeTimers::Bridge().CallInMainThread([](void* self) { static_cast<AnimationTimer*>(self)->Tick(); }, this, 0);
@@ -135,14 +137,14 @@ class AnimationTimer final : public IAnimationTimer {
 
   void Tick() {
     posted_ = false;
-    // After a pause an animation goes on where it was instead of jumping to its end.
+    // The time is limited, so that after a pause an animation continues where it was instead of jumping to its end.
     constexpr double mostFrames = 10;
     const Clock::time_point now = Clock::now();
     const std::chrono::duration<double, std::milli> elapsed = now - std::exchange(lastTick_, now);
     frameTime_ = std::clamp(elapsed.count(), interval_ * 0.5, interval_ * mostFrames);
 
-    // Callbacks add and remove animations; what is added now starts with the next frame. One that runs a dialog is left
-    // out until it returns.
+    // Callbacks may add and remove animations. Those that they add start with the next frame. A callback that is still
+    // running a dialog is skipped.
     const std::uint64_t frame = ++frame_;
     for (auto animation = animations_.begin(); animation != animations_.end();) {
       if (animation->Running || animation->Since >= frame) {

@@ -5,7 +5,8 @@
 #include "bindings/abi/ElasticEngine.h"
 #include "bundle/Export.h"
 
-/// The engine's library stands beside this one. It has nothing to share.
+/// Opens the time-stretch library, which is in the same folder as this one. It has no shared object, so the second
+/// argument is not used.
 MESHLO_EXPORT std::int32_t LoadSharedElasticDll(void** library, meshlo::ISharedElastic**) {
   if (*library) return 0;
   Dl_info info{};

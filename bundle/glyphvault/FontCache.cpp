@@ -7,7 +7,7 @@
 
 using namespace meshlo;
 
-/// Main thread. Equal requests share a font.
+/// Main thread only. Equal requests share a font.
 MESHLO_EXPORT IGlyphFont* FontCache_AcquireFont(const char* file, const TQFFontParams* params) {
   constexpr std::size_t mostFonts = 64;
   static auto& fonts = *new std::vector<std::unique_ptr<GlyphFont>>;

@@ -13,7 +13,7 @@ namespace meshlo {
 
 namespace {
 
-/// Fonts of other systems, and what looks most like them here.
+/// Fonts of other systems, and the most similar fonts on Linux.
 constexpr std::pair<const char*, const char*> Substitutes[] = {
     {"tahoma.ttf", "DejaVuSans.ttf"},        {"verdana.ttf", "DejaVuSans.ttf"},
     {"arial.ttf", "OpenSans-Regular.ttf"},   {"segoeui.ttf", "OpenSans-Regular.ttf"},
@@ -107,7 +107,7 @@ std::string FileOf(FcPattern* font) {
   return FcPatternGetString(font, FC_FILE, 0, &file) == FcResultMatch ? reinterpret_cast<const char*>(file) : "";
 }
 
-/// Paths by their names in lower case, from all folders in which the user has fonts.
+/// Returns the paths of all installed fonts by their file names in lower case.
 const std::unordered_map<String, std::string>& InstalledFonts() {
   static const auto& fonts = *[] {
     auto* found = new std::unordered_map<String, std::string>;
@@ -146,9 +146,9 @@ const std::vector<FallbackFont>& FallbackFonts() {
     const std::unique_ptr<FcPattern, void (*)(FcPattern*)> wanted(
         FcNameParse(reinterpret_cast<const FcChar8*>("DejaVu Sans,sans-serif:scalable=true")), FcPatternDestroy);
     FcConfigSubstitute(nullptr, wanted.get(), FcMatchPattern);
-    FcDefaultSubstitute(wanted.get());  // among others the user's language, which decides between Chinese and Japanese
+    FcDefaultSubstitute(wanted.get());  // adds the user's language, which decides between Chinese and Japanese glyphs
     FcResult result;
-    // Never freed, as the fonts are used to the end.
+    // Never freed, because the fonts are used until the process exits.
     const FcFontSet* sorted = FcFontSort(nullptr, wanted.get(), FcTrue, nullptr, &result);
     for (int i = 0; sorted && i < sorted->nfont; ++i) {
       FallbackFont font{FileOf(sorted->fonts[i])};

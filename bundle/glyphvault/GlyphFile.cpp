@@ -37,7 +37,7 @@ class PathText {
     SkipBlanks();
     double value = 0;
     const auto [end, error] = std::from_chars(text_.data(), text_.data() + text_.size(), value);
-    // What is no number is skipped, so that a misprint cannot hold the reader up.
+    // If there is no number, skip a character. Otherwise a typing error would cause an endless loop.
     text_.remove_prefix(error == std::errc() ? end - text_.data() : std::min<std::size_t>(1, text_.size()));
     return value;
   }
@@ -51,10 +51,10 @@ class PathText {
   std::string_view text_;
 };
 
-/// Collects contours that all turn the same way, so that shapes that overlap stay filled.
+/// Collects shapes and gives them the same orientation, so that they stay filled where they overlap.
 class OutlineBuilder {
  public:
-  /// Coordinates are the file's; `scale` leads to pixels and `baseline` is where y is 0 in the font.
+  /// `scale` converts the file's coordinates to pixels. `baseline` is the y coordinate of the baseline in the file.
   OutlineBuilder(double scale, double baseline) : scale_(scale), baseline_(baseline) {}
 
   void AddFilled(const Path& path) {
@@ -68,7 +68,7 @@ class OutlineBuilder {
     if (FT_Stroker_New(FreeType(), &stroker) != 0) return;
     const auto radius = static_cast<FT_Fixed>(std::lrint(width * scale_ * UnitsPerPixel / 2));
     FT_Stroker_Set(stroker, radius, FT_STROKER_LINECAP_BUTT, FT_STROKER_LINEJOIN_MITER_FIXED, 4 << 16);
-    // Each contour is a shape of its own: its sides come out as a pair.
+    // Each contour is stroked separately, because its two sides form one shape.
     path.ForEach([&](const Path::Contour& contour) {
       if (contour.Points.size() < 2) return;
       FT_Stroker_Rewind(stroker);
@@ -133,7 +133,7 @@ class OutlineBuilder {
   std::vector<short> ends_;
 };
 
-/// The glyphs as the file has them; each is drawn when it is asked for.
+/// The glyphs of a text file. Their outlines are computed on request.
 class GlyphFile final : public GlyphSource {
  public:
   GlyphFile(std::istream& file, const TQFFontParams& params) {
@@ -143,7 +143,7 @@ class GlyphFile final : public GlyphSource {
     metrics_.Ascent = baseline_ * scale_;
     metrics_.Descent = (em_ - baseline_) * scale_;
     metrics_.LineSpacing = metrics_.EmWidth = params.Height;
-    // Shapes keep the distance from the top that they have from the bottom.
+    // The margin above the shapes is the same as that below the baseline.
     metrics_.CapitalHeight = std::max(2 * baseline_ - em_, 0.0) * scale_;
   }
 
@@ -181,8 +181,9 @@ class GlyphFile final : public GlyphSource {
     glyphs_[code] = std::move(glyph);
   }
 
-  /// Puts level and upright edges on whole pixels, where lines of 2 are whole pixels wide, as at one and a half times
-  /// the usual size. Other shapes, such as circles, move along but keep their form.
+  /// Moves horizontal and vertical edges to whole pixels. Used only at scales at which a line of width 2 is a whole
+  /// number of pixels wide, such as one and a half times the usual size. Other shapes, such as circles, are moved but
+  /// keep their form.
   void FitToPixels(FT_Outline& outline) const {
     const auto fit = [this](FT_Pos position) {
       const double place = static_cast<double>(position) / UnitsPerPixel / scale_, line = std::floor(place);
@@ -213,7 +214,7 @@ class GlyphFile final : public GlyphSource {
     PathText reader(text);
     Path path;
     path.SetTolerance(0.02 / scale_);
-    double width = 0;  // of lines; 0 fills
+    double width = 0;  // line width, or 0 to fill
     const auto finish = [&] {
       width > 0 ? builder.AddStroked(path, width) : builder.AddFilled(path);
       path.Clear();

@@ -9,7 +9,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr double SlantPerTangent = 0.44;  // an ordinary italic is 0.5 radians
+constexpr double SlantPerTangent = 0.44;  // chosen so that an Italic of 0.5 radians gives an ordinary italic
 
 bool EndsWith(const std::string& text, std::string_view end) {
   return text.size() >= end.size() && std::string_view(text).substr(text.size() - end.size()) == end;
@@ -78,7 +78,8 @@ GlyphBitmap GlyphFont::Render(char32_t code, int phase) {
   const FT_Matrix shape = {fixed(params_.Aspect), fixed(std::tan(params_.Italic) * SlantPerTangent), 0, fixed(1)};
   FT_Outline_Transform(&outline, &shape);
   if (params_.Weight != 0) {
-    // Large letters grow thicker along with their size, or bold would be lost on fine displays.
+    // Bold text grows thicker along with its size. Otherwise it would look like normal text on high-resolution
+    // displays.
     constexpr float usualHeight = 12;
     const double weight = params_.Weight * std::max(params_.Height / usualHeight, 1.f) * UnitsPerPixel;
     const auto across = static_cast<FT_Pos>(std::lrint(weight));
@@ -114,7 +115,7 @@ GlyphBitmap GlyphFont::Render(char32_t code, int phase) {
   return bitmap;
 }
 
-/// Makes edges steeper or softer.
+/// Makes edges sharper or softer.
 void GlyphFont::Filter(GlyphBitmap& bitmap) const {
   constexpr double sharper = 1.15, smoother = 0.9;
   double slope = params_.Sharpness;

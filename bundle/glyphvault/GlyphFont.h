@@ -12,7 +12,7 @@
 
 namespace meshlo {
 
-/// How much of each pixel a glyph covers.
+/// A rendered glyph: how much of each pixel it covers.
 struct GlyphBitmap {
   int Left = 0;  // from the glyph's origin, y down
   int Top = 0;
@@ -21,12 +21,12 @@ struct GlyphBitmap {
   std::vector<std::uint8_t> Coverage;
 };
 
-/// A font file with its parameters. Glyphs are drawn once for each quarter of a pixel that they can begin at.
+/// A font file with its parameters. Each glyph is rendered once for each quarter of a pixel at which it can begin.
 class GlyphFont final : public IGlyphFont {
  public:
   GlyphFont(const std::string& file, const TQFFontParams& params);
 
-  /// The cache keeps the font, so that it is ready when it is asked for again.
+  /// The cache keeps the font for later requests, so this does not free it.
   void Release() override { --References; }
   void Layout(TQFTextRequest* request) override;
   void GetMetrics(TQFMetrics* metrics) override;
@@ -35,12 +35,12 @@ class GlyphFont final : public IGlyphFont {
   const std::string& File() const { return file_; }
   const TQFFontParams& Params() const { return params_; }
 
-  // For the layout
+  // Used by TextLayout
 
   static constexpr int Phases = 4;
 
   const GlyphMetrics& Metrics() const { return metrics_; }
-  /// Icons stand on whole pixels, as they are drawn.
+  /// Returns whether the font consists of icons. These are drawn for whole pixels and must begin on one.
   bool IsGlyphFont() const { return params_.FontFlags & FontFlagGlyphs; }
   double Advance(char32_t code) { return Find(code).Advance; }
   bool HasGlyph(char32_t code) { return Find(code).Exists; }
@@ -62,9 +62,9 @@ class GlyphFont final : public IGlyphFont {
   TQFFontParams params_;
   GlyphMetrics metrics_;
   std::unique_ptr<GlyphSource> source_;
-  /// In the order of FallbackFonts. Each is opened by the first character for which it is needed.
+  /// Opened fonts, in the order of FallbackFonts. Each is null until a character needs it.
   std::vector<std::unique_ptr<GlyphSource>> fallbacks_;
-  std::array<Glyph*, 128> plain_{};  // the glyphs that nearly every text is made of
+  std::array<Glyph*, 128> plain_{};  // ASCII glyphs, for quick access
   std::unordered_map<char32_t, Glyph> glyphs_;
 };
 

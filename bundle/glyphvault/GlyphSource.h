@@ -11,13 +11,13 @@
 
 #include "bindings/abi/GlyphFont.h"
 
-// Where the shapes of glyphs come from. Main thread only.
+// Sources of glyph shapes: fonts, and text files with icons. Main thread only.
 
 namespace meshlo {
 
-inline constexpr double UnitsPerPixel = 64;  // of outlines
+inline constexpr double UnitsPerPixel = 64;  // in outlines
 
-/// One glyph at the size of its font: y points up from the baseline.
+/// The outline of a glyph at the size of its font. y grows upwards from the baseline.
 class GlyphOutline {
  public:
   GlyphOutline() = default;
@@ -26,7 +26,7 @@ class GlyphOutline {
   GlyphOutline(GlyphOutline&& other) noexcept;
   GlyphOutline& operator=(GlyphOutline&& other) noexcept;
 
-  /// A copy of the outline that the face holds for a moment.
+  /// Copies the outline of a font's current glyph, which the next one overwrites.
   static GlyphOutline CopyOf(FT_Outline& outline);
 
   FT_Outline Outline{};
@@ -46,21 +46,23 @@ class GlyphSource {
  public:
   virtual ~GlyphSource() = default;
   virtual const GlyphMetrics& Metrics() const = 0;
-  /// False when the file has no such glyph.
+  /// Returns false if the file does not have the glyph.
   virtual bool Load(char32_t code, GlyphOutline& glyph) = 0;
 };
 
 FT_Library FreeType();
 
-/// A file that FreeType reads, which can hold several fonts. nullptr when it cannot.
+/// Opens a font in a file that FreeType can read. `index` selects one if the file has several. Returns nullptr on
+/// failure.
 std::unique_ptr<GlyphSource> OpenFontFile(const std::string& path, const TQFFontParams& params, int index = 0);
-/// A text file of drawn glyphs, as the icons are.
+/// Opens a text file with drawn glyphs, such as the icons.
 std::unique_ptr<GlyphSource> OpenGlyphFile(const std::string& path, const TQFFontParams& params);
 
-/// The file, or what stands in for it on this system.
+/// Returns the file itself if it exists, otherwise an installed font of the same name or a substitute. Empty if there
+/// is none.
 std::string FindFontFile(const std::string& path);
 
-/// One of the fonts that together have all characters for which the user has any font.
+/// One of the installed fonts that together have every character for which there is a font.
 struct FallbackFont {
   std::string File;
   int Index = 0;  // in the file
@@ -68,7 +70,7 @@ struct FallbackFont {
 
   bool Has(char32_t code) const;
 };
-/// The one that is to be tried first comes first.
+/// Returns the fallback fonts in the order in which they are tried.
 const std::vector<FallbackFont>& FallbackFonts();
 
 }  // namespace meshlo

@@ -13,15 +13,16 @@ namespace {
 constexpr char32_t Ellipsis = U'\u2026';
 constexpr std::uint32_t Ellipses = TextEndEllipsis | TextStartEllipsis | TextMidEllipsis;
 
-/// Halves always go the same way: positions count from the part that is painted, and text must not move with it.
+/// Rounds halves up, also below 0. Positions are relative to the area that is being painted, and text must not move
+/// when that area changes.
 int Round(double value) {
-  constexpr double far = 1e8;  // also where what is no number goes
+  constexpr double far = 1e8;  // also the result for NaN
   return static_cast<int>(std::floor(value < far ? std::max(-far, value) + 0.5 : far));
 }
 
 bool IsBlank(char32_t code) { return code == U' ' || code == U'\t' || code == U'\u3000'; }
 
-/// Where a glyph begins: the whole pixel and the quarter after it.
+/// The horizontal position of a glyph: a whole pixel, and the quarters after it.
 struct Place {
   Place(double x, bool whole) {
     const int quarters = whole ? GlyphFont::Phases * Round(x) : Round(x * GlyphFont::Phases);
@@ -33,8 +34,8 @@ struct Place {
 
 using CoverageTable = std::array<std::uint8_t, 256>;
 
-/// Blending halves the light at an edge, which looks darker than half: light letters would seem thinner than dark ones.
-/// So their edges cover more, the lighter the colour is.
+/// Returns a table that raises the coverage of edges, more so for lighter colours. A half-covered pixel looks darker
+/// than half as bright, so light letters would seem thinner than dark ones.
 const CoverageTable& EdgesOf(std::uint32_t color) {
   constexpr int levels = 16;
   constexpr double most = 0.6;
@@ -55,7 +56,7 @@ const CoverageTable& EdgesOf(std::uint32_t color) {
 
 }  // namespace
 
-// Layouts come one after the other, so that all of them can use the same lists.
+// Only one layout exists at a time, so all of them can use the same lists.
 TextLayout::TextLayout(GlyphFont& font, TQFTextRequest& request)
     : font_(font),
       request_(request),
@@ -82,7 +83,8 @@ void TextLayout::Run() {
   WriteRectangle();
 }
 
-/// Turns code units into glyphs. Codes from U+E400 on only say how the text goes on.
+/// Converts code units to glyphs. The codes U+E400 to U+E5FF are not glyphs: they set the style of the text that
+/// follows.
 void TextLayout::Decode() {
   std::uint8_t opacity = 255;
   bool underline = false;
@@ -135,12 +137,13 @@ void TextLayout::BreakLines() {
     const bool byWord = Has(TextWordBreak) && wordStart > line.First;
     const std::size_t next = byWord ? wordStart : i;
     finish(next, next, false);
-    i = next - 1;  // what moves to the new line may be too long for that one, too
+    i = next - 1;  // the text that moves to the new line may be too long for it, too
   }
   finish(items_.size(), items_.size(), true);
 }
 
-/// Places the line's glyphs one after the other. Blanks where a line was broken take no room.
+/// Places the line's glyphs one after the other. Blanks at the point where a line was broken do not count for its
+/// width.
 void TextLayout::Measure(Line& line) {
   double x = 0;
   std::size_t visible = line.End;
@@ -156,7 +159,7 @@ void TextLayout::Measure(Line& line) {
   }
 }
 
-/// Takes glyphs out until the line fits together with dots in their place.
+/// Replaces glyphs with dots if the line is too long.
 void TextLayout::Shorten(Line& line) {
   const double limit = RectWidth();
   if (line.Width <= limit || line.End == line.First) return;
@@ -193,7 +196,7 @@ void TextLayout::Shorten(Line& line) {
   Measure(line);
 }
 
-/// Widens a line to the rectangle: between its words, or between all of its characters.
+/// Justifies a line: widens the gaps between its words, or between all its characters, to fill the rectangle.
 void TextLayout::Spread(Line& line) {
   const bool words = Has(TextFillWords);
   if (words && line.EndsParagraph) return;
@@ -303,7 +306,7 @@ void TextLayout::DrawGlyph(const GlyphBitmap& glyph, int x, int y, int opacity) 
   const int right = std::min(glyph.Width, request_.ClipWidth - x),
             bottom = std::min(glyph.Height, request_.ClipHeight - y);
   if (left >= right) return;
-  // Two channels are blended at once, each with room above it.
+  // Two channels are blended in one step. Each has eight free bits above it.
   constexpr std::uint32_t low = 0x00FF00FF;
   const std::uint32_t color = request_.Color | 0xFF000000;
   const std::uint32_t redBlue = color & low, alphaGreen = color >> 8 & low;
@@ -325,7 +328,7 @@ void TextLayout::DrawGlyph(const GlyphBitmap& glyph, int x, int y, int opacity) 
   }
 }
 
-/// Code units without a glyph stand, without width, where the next one begins.
+/// Writes the position of each code unit. Those without a glyph have no width and begin where the next glyph does.
 void TextLayout::WritePositions() {
   std::int32_t next = 0;
   const auto put = [&](std::int32_t end, double left, double right, double top) {
@@ -336,7 +339,7 @@ void TextLayout::WritePositions() {
   for (std::size_t i = 0; i < lines_.size(); ++i) {
     const Line& line = lines_[i];
     const double top = top_ + static_cast<double>(i) * lineHeight_;
-    // The break after the line belongs to it.
+    // A line break belongs to the line that it ends.
     const bool last = i + 1 == lines_.size();
     const std::size_t end = last ? items_.size() : lines_[i + 1].First;
     double x = line.Left;
@@ -352,7 +355,7 @@ void TextLayout::WritePositions() {
   }
 }
 
-/// The room that the lines take, the pixels that are covered, or what holds both.
+/// Writes the bounds of the lines, of the covered pixels, or of both to the request's rectangle.
 void TextLayout::WriteRectangle() {
   constexpr double far = std::numeric_limits<double>::max();
   double left = far, top = far, right = -far, bottom = -far;

@@ -17,7 +17,7 @@ class TextLayout {
  private:
   struct Item {
     char32_t Code;
-    std::int32_t Index;  // of its first code unit
+    std::int32_t Index;  // first code unit in the text
     std::int32_t Length;
     double Advance;
     double X = 0;  // from the line's start
@@ -41,7 +41,7 @@ class TextLayout {
   void Spread(Line& line);
   void PlaceLines();
   double BlockTop();
-  /// The pixels that the text covers.
+  /// Returns the bounds of the pixels that the text covers.
   Ink InkBox();
   int BaselineOf(std::size_t line) const;
   void Draw();
@@ -56,7 +56,7 @@ class TextLayout {
   TQFTextRequest& request_;
   std::vector<Item>& items_;
   std::vector<Line>& lines_;
-  std::int32_t length_ = 0;  // of the text, in code units
+  std::int32_t length_ = 0;  // code units of the text
   double lineHeight_;
   double top_ = 0;
 };

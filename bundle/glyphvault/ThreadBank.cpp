@@ -22,7 +22,7 @@ namespace {
 
 using Word = std::atomic<std::uint32_t>;
 
-/// Sleepers of one word are told apart by bits.
+/// Threads that sleep on the same word are distinguished by bits. This value selects all of them.
 constexpr std::uint32_t Everyone = FUTEX_BITSET_MATCH_ANY;
 
 void SleepWhile(Word& word, std::uint32_t value, std::uint32_t me = Everyone) {
@@ -48,7 +48,8 @@ struct Processors {
 
 constexpr std::uint32_t BitOf(int processor) { return std::uint32_t(1) << (processor % 32); }
 
-/// Looks again and again for a short time, since the next layer of a graph follows at once. False when it was in vain.
+/// Polls `test` for a short time, because the next layer of a graph usually follows immediately. Returns whether the
+/// test succeeded.
 template <class Test>
 bool SpinUntil(Test test) {
   constexpr auto patience = std::chrono::microseconds(30);
@@ -63,14 +64,14 @@ bool SpinUntil(Test test) {
   return false;
 }
 
-/// A running batch. Its jobs are handed out from the last to the first by counting down.
+/// A running batch. Its jobs are handed out from the last to the first.
 struct alignas(64) Batch {
   std::atomic<std::uint64_t> Ticket{0};  // serial number << 32 | jobs not handed out yet
   std::atomic<ThreadBlock*> Block{nullptr};
   Word Running{0};  // jobs that have not returned
   std::atomic<bool> Taken{false};
 
-  /// The job's number, -1 when none is left. Nobody frees the block while one of its jobs is out.
+  /// Returns the number of the next job, or -1 if none is left. The block stays valid until all its jobs have returned.
   int TakeJob(ThreadBlock*& block) {
     std::uint64_t ticket = Ticket.load(std::memory_order_acquire);
     while (static_cast<std::uint32_t>(ticket) > 0) {
@@ -91,7 +92,7 @@ struct alignas(64) Batch {
   }
 };
 
-/// The real-time priority of an audio thread is that of the workers it waits for.
+/// Workers take over the real-time priority of the audio thread that waits for them.
 class Priority {
  public:
   static int OfThisThread() {
@@ -107,7 +108,8 @@ class Priority {
   }
 };
 
-/// Threads that are started meanwhile leave the process's signals to the host's own threads. Faults stay their own.
+/// Threads that are started while this object exists block all signals except those of their own faults. The host's
+/// threads handle the rest.
 class OnlyFaultSignals {
  public:
   OnlyFaultSignals() {
@@ -124,10 +126,10 @@ class OnlyFaultSignals {
   sigset_t old_;
 };
 
-/// Workers that sleep until a batch starts, and the batches that run. Starting and waiting take no lock.
+/// Worker threads, which sleep until a batch starts, and the running batches. Start and Wait take no lock.
 class ThreadBank : public IThreadBank {
  public:
-  /// False when the system gives no thread.
+  /// Returns false if the system cannot start any thread.
   bool Acquire() {
     const std::scoped_lock lock(clientsMutex_);
     if (clients_ == 0) {
@@ -167,7 +169,7 @@ class ThreadBank : public IThreadBank {
       batch.Ticket.store(serial << 32 | jobs, std::memory_order_release);
       block->Batch = reinterpret_cast<std::uintptr_t>(&batch);
       priority_.store(Priority::OfThisThread(), std::memory_order_relaxed);
-      // The worker that would take this thread's own processor stays asleep: this thread takes part itself.
+      // The worker of this thread's processor stays asleep, because this thread takes part itself.
       Call(block->JobCount, ~BitOf(::sched_getcpu()));
       return;
     }
@@ -175,12 +177,13 @@ class ThreadBank : public IThreadBank {
 
   void Wait(ThreadBlock* block) override {
     if (!block->Batch) {
-      // All places were taken: the caller does it alone.
+      // All batches were in use, so this thread runs the jobs alone.
       for (int job = block->JobCount; job-- > 0;) block->Callback(block->UserData, block->Slots() + job);
       return;
     }
     Batch& batch = *reinterpret_cast<Batch*>(block->Batch);
-    // Taking part costs nothing, and a job that starts a batch of its own cannot wait for itself.
+    // This thread would have to wait anyway. Also, a job that starts a batch of its own would deadlock if it only
+    // waited.
     while (batch.RunJob()) {
     }
     const auto done = [&batch] { return batch.Running.load(std::memory_order_acquire) == 0; };
@@ -194,7 +197,7 @@ class ThreadBank : public IThreadBank {
   }
 
  private:
-  /// Makes workers look for jobs.
+  /// Wakes workers to look for jobs.
   void Call(int threads, std::uint32_t who) {
     calls_.fetch_add(1, std::memory_order_seq_cst);
     if (sleepers_.load(std::memory_order_seq_cst) > 0) Wake(calls_, threads, who);
@@ -214,15 +217,15 @@ class ThreadBank : public IThreadBank {
     CPU_SET(home, &own);
     int priority = 0;
     for (;;) {
-      // Before it looks at anything else: whatever comes later changes the number, and the thread will not sleep.
+      // Read the number before looking for work. A later call changes it, and the thread does not fall asleep.
       const std::uint32_t call = calls_.load(std::memory_order_seq_cst);
       if (stop_.load(std::memory_order_acquire)) return;
       if (const int wanted = priority_.load(std::memory_order_relaxed); wanted != priority)
         Priority::Adopt(priority = wanted);
       if (RunAnyJob() || SpinUntil([&] { return calls_.load(std::memory_order_acquire) != call; })) continue;
       sleepers_.fetch_add(1, std::memory_order_seq_cst);
-      // Woken together, threads land on each other's processors and wait there. So each is called to its own, and may
-      // leave it as soon as it runs.
+      // Threads that wake up together can end up on the same processor and wait for each other. So each wakes up on a
+      // processor of its own, and may move to another as soon as it runs.
       ::sched_setaffinity(0, sizeof own, &own);
       SleepWhile(calls_, call, BitOf(home));
       ::sched_setaffinity(0, sizeof processors_.All, &processors_.All);
@@ -245,7 +248,7 @@ class ThreadBank : public IThreadBank {
 
 }  // namespace
 
-/// Audio and drawing have threads of their own, so that a picture never keeps a block waiting.
+/// Audio and drawing have separate threads, so that an audio block never waits for drawing.
 MESHLO_EXPORT IThreadBank* AcquireSharedThreadBank(std::uint32_t flag, ThreadBlock**, std::int32_t, std::int32_t,
                                                    ThreadCallback, void*) {
   static ThreadBank* const banks = new ThreadBank[2];

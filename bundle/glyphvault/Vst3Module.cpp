@@ -19,7 +19,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// A library in memory, shared by all that use a plug-in of it.
+/// A loaded library, shared by all users of its plug-ins.
 struct Library {
   void* Handle = nullptr;
   vst3::IPluginFactory* Factory = nullptr;
@@ -32,14 +32,14 @@ struct Library {
   }
 };
 
-std::mutex lock;  // of the table; never held while a module runs, which may fail and not come back
+std::mutex lock;  // protects the table; never held during calls into a module, which might not return
 
 std::map<std::string, std::weak_ptr<Library>>& Loaded() {
   static std::map<std::string, std::weak_ptr<Library>> libraries;
   return libraries;
 }
 
-/// The library inside a bundle folder, or the path itself.
+/// Returns the library inside a bundle folder, or the path itself.
 std::string LibraryPath(const fs::path& path) {
   std::error_code ignored;
   if (!fs::is_directory(path, ignored)) return path;
@@ -59,7 +59,7 @@ std::shared_ptr<Library> Open(const std::string& path) {
     if (auto known = Loaded()[path].lock()) return known;
   }
   auto library = std::make_shared<Library>();
-  // Toolkits and threads of an editor may stay behind, so the code must stay, too.
+  // An editor may leave threads and toolkits behind, so their code must stay in memory.
   library->Handle = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
   if (!library->Handle) return nullptr;
   auto* enter = Find<bool(void*)>(library->Handle, "ModuleEntry");

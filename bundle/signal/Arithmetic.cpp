@@ -3,7 +3,7 @@
 
 #include "bundle/signal/Entries.h"
 
-// The system's mathematics library has forms of these for whole vectors, exact to a few units of the last place.
+// The system's mathematics library has vector versions of these functions, accurate to a few units in the last place.
 extern "C" {
 #define MESHLO_VECTOR_FORM __attribute__((simd("notinbranch")))
 MESHLO_VECTOR_FORM double sin(double) noexcept;
@@ -53,7 +53,7 @@ IppStatus ippsSqr_32f_I(float* values, int count) { return ippsSqr_32f(values, v
 MESHLO_VECTORIZED IppStatus ippsOrC_32u_I(std::uint32_t value, std::uint32_t* values, int count) {
   return Each(count, [=](int i) { values[i] |= value; });
 }
-/// Halves go away from zero.
+/// Rounds halves away from zero.
 MESHLO_VECTORIZED IppStatus ippsRound_32f(const float* source, float* dest, int count) {
   return Each(count, [=](int i) {
     const float whole = std::trunc(source[i]);
@@ -146,7 +146,8 @@ IppStatus ippsWinKaiser_32f_I(float* values, int count, float alpha) {
 
 namespace {
 
-// A reduction runs in lanes that are joined at the end: one chain of operations would not fill the processor.
+// A reduction computes several results in parallel and combines them at the end. A single chain of operations would
+// leave most of the processor idle.
 constexpr int Lanes = 16;
 
 template <class Value, class Wide, class Op>

@@ -9,7 +9,8 @@ namespace meshlo {
 #define ENTRY(Result, Name, Arguments) MESHLO_EXPORT Result Name Arguments;
 #include "bindings/abi/SignalEntries.inc"
 
-/// Calls op(index) for each element. Buffers are either the same or apart.
+/// Calls op(index) for each element. The loop is vectorized, so the buffers that op uses must be identical or must not
+/// overlap.
 template <class Op>
 MESHLO_INLINE IppStatus Each(int count, Op op) {
 #pragma GCC ivdep

@@ -11,11 +11,11 @@
 
 #include "bundle/signal/Entries.h"
 
-// Real transforms of 2^order values. The spectrum is packed into as many numbers as there are values: Re 0, Re 1, Im 1,
-// Re 2, Im 2, ..., Re of the last bin.
+// Real transforms of 2^order values. The spectrum is packed into the same number of values: Re 0, Re 1, Im 1, Re 2, Im
+// 2, ..., Re of the last bin.
 //
-// Short transforms run on complex values, each made of two real ones: the library is quicker at those, and the step
-// from their spectrum to that of the real values writes the packed form. Long ones are real to the library, too, and in
+// Short transforms treat each pair of values as a complex number, because FFTW is faster with these. Disentangle then
+// computes the spectrum of the real values and writes it in packed form. Long transforms use FFTW's real transforms in
 // place.
 
 namespace meshlo {
@@ -25,7 +25,7 @@ namespace {
 constexpr int MaxOrder = 27;
 constexpr std::size_t Alignment = 64;
 
-/// Whether pairs of values are transformed.
+/// Returns whether transforms of this order treat pairs of values as complex numbers.
 template <class Value>
 constexpr bool InPairs(int order) {
   constexpr std::size_t most = 1 << 16;
@@ -70,14 +70,15 @@ struct Fftw<double> {
 template <class Value>
 struct Plans {
   typename Fftw<Value>::Plan Forward = nullptr, Inverse = nullptr;
-  std::complex<Value>* Turns = nullptr;  // for pairs
+  std::complex<Value>* Turns = nullptr;  // only for transforms of pairs
 };
 
-/// The planner serves one thread at a time. Plans are shared by all transforms of a size and kept: callers free the
-/// memory that refers to them without a word.
+/// Protects the plans, and FFTW's planner, which only one thread may use at a time. All transforms of a size share
+/// their plans. These are never freed, because callers free the memory that refers to them without notice.
 std::mutex planner;
 
-/// For the bins of a transform or for its values, so that what follows is aligned, too.
+/// Returns the number of values to reserve for the bins of a transform or for its values, so that the next buffer is
+/// aligned, too.
 template <class Value>
 constexpr std::size_t RoomFor(int size) {
   constexpr std::size_t step = Alignment / sizeof(Value);
@@ -89,7 +90,7 @@ typename Fftw<Value>::Complex* AsComplex(Value* values) {
   return reinterpret_cast<typename Fftw<Value>::Complex*>(values);
 }
 
-/// What Disentangle multiplies by.
+/// Returns the factors for Disentangle.
 template <class Value>
 std::complex<Value>* MakeTurns(int size) {
   const int count = std::max(size / 4, 1);
@@ -137,7 +138,8 @@ Transform<Value>& TransformIn(typename Fftw<Value>::Spec* spec) {
   return *reinterpret_cast<Transform<Value>*>(spec);
 }
 
-/// A caller's buffer serves a transform without a copy when it is aligned as those that it was planned for.
+/// Returns whether a transform can use a caller's buffer directly. It must be aligned like the buffers for which the
+/// transform was planned.
 template <class Value>
 bool Serves(const Value* buffer) {
   return Fftw<Value>::AlignmentOf(const_cast<Value*>(buffer)) == 0;
@@ -187,18 +189,19 @@ MESHLO_INLINE void CopyScaled(const Value* source, Value* dest, int count, Value
   }
 }
 
-/// Where the values of a vector stand. Complex numbers take two each: the real part, and behind it the imaginary one.
+/// The indices of the values in a vector. A complex number takes two: its real and its imaginary part.
 template <class Value>
 using Places = std::make_integer_sequence<int, 32 / sizeof(Value)>;
 
-/// From the spectrum of complex values to that of the real ones in them (direction 1), or back (-1). Both have `count`
-/// bins after the first one, and each bin depends on the one that is as far from the other end.
+/// Converts the spectrum of complex values to that of the real values in them (direction 1), or back (-1). Both spectra
+/// have `count` bins after the first one. Each bin depends on two: the one at its own place and the one at the same
+/// distance from the other end.
 template <class Value, int... Place>
 MESHLO_VECTORIZED void Disentangle(std::integer_sequence<int, Place...>, const Value* source, Value* dest, int count,
                                    const std::complex<Value>* turns, Value scale, Value direction) {
   using Vector [[gnu::vector_size(32)]] = Value;
   constexpr Vector conjugate = {(Place % 2 ? Value(-1) : Value(1))...};
-  constexpr int reverse = sizeof...(Place) - 2;  // `Place ^ reverse` counts the numbers from the end
+  constexpr int reverse = sizeof...(Place) - 2;  // `Place ^ reverse` reverses the order of the complex numbers
   constexpr int atOnce = sizeof(Vector) / sizeof(std::complex<Value>);
   const int half = (count + 1) / 2;
   int i = 0;
@@ -219,7 +222,7 @@ MESHLO_VECTORIZED void Disentangle(std::integer_sequence<int, Place...>, const V
     std::memcpy(dest + 2 * i, &first, sizeof first);
     std::memcpy(dest + 2 * mirror, &last, sizeof last);
   }
-  for (; i < half; ++i) {  // of very short transforms
+  for (; i < half; ++i) {  // only in very short transforms
     using Complex = std::complex<Value>;
     const int mirror = count - i - 1;
     const Complex a(source[2 * i], source[2 * i + 1]), b(source[2 * mirror], -source[2 * mirror + 1]);
@@ -233,7 +236,7 @@ MESHLO_VECTORIZED void Disentangle(std::integer_sequence<int, Place...>, const V
 template <class Value>
 void ForwardInPairs(const Transform<Value>& transform, const Value* source, Value* dest, Value* bins) {
   const int size = transform.Size;
-  Value* values = const_cast<Value*>(source);  // which is only read
+  Value* values = const_cast<Value*>(source);  // only read
   if (!Serves(source)) {
     values = bins + RoomFor<Value>(size);
     std::memcpy(values, source, static_cast<std::size_t>(size) * sizeof(Value));
@@ -323,7 +326,7 @@ IppStatus Run(fftwf_plan AnyLength::*plan, const Ipp32fc* source, Ipp32fc* dest,
   const auto& plans = *reinterpret_cast<const AnyLength*>(spec);
   const std::size_t size = static_cast<std::size_t>(plans.Length) * sizeof(Ipp32fc);
   const auto aligned = [](const Ipp32fc* buffer) { return fftwf_alignment_of(const_cast<float*>(&buffer->re)) == 0; };
-  auto* input = reinterpret_cast<fftwf_complex*>(const_cast<Ipp32fc*>(source));  // which is only read
+  auto* input = reinterpret_cast<fftwf_complex*>(const_cast<Ipp32fc*>(source));  // only read
   auto* output = reinterpret_cast<fftwf_complex*>(dest);
   auto* const spare = reinterpret_cast<float*>(Aligned(work));
   if (source == dest || !aligned(source)) {
@@ -403,7 +406,7 @@ IppStatus ippsFFTInv_PackToR_64f_I(double* values, const IppsFFTSpec_R_64f* spec
   return Inverse(values, values, spec, work);
 }
 
-/// Products of packed spectra. An even count has a last bin without imaginary part.
+/// Multiplies packed spectra. If `count` is even, the last bin has no imaginary part.
 MESHLO_VECTORIZED IppStatus ippsMulPack_32f(const float* a, const float* b, float* dest, int count) {
   if (count < 1) return ippStsSizeErr;
   dest[0] = a[0] * b[0];

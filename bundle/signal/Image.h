@@ -4,8 +4,8 @@
 
 #include "bundle/signal/Entries.h"
 
-// Images are rows of bytes, one for each channel of a pixel. A step is the distance of two rows in bytes and may be
-// negative.
+// An image consists of rows of pixels with one byte per channel. A step is the distance from one row to the next in
+// bytes. It may be negative.
 
 namespace meshlo {
 
@@ -22,7 +22,7 @@ MESHLO_INLINE IppStatus EachRow(IppiSize size, Op op) {
   return ippStsNoErr;
 }
 
-/// value / 255 to the nearest whole number, for products of two bytes.
+/// Returns value / 255, rounded to the nearest integer. `value` must be a product of two bytes.
 MESHLO_INLINE std::uint32_t Div255(std::uint32_t value) { return (value + 128 + ((value + 128) >> 8)) >> 8; }
 
 }  // namespace meshlo

@@ -3,8 +3,8 @@
 
 #include "bundle/signal/Image.h"
 
-// The mean of a box of pixels around each pixel. Each row is summed along once; sums over the box's rows are moved down
-// by adding the row that enters and taking away the one that leaves.
+// Computes the mean of a box of pixels around each pixel. The sums along each row are computed only once. The sum of a
+// box follows from that of the box above, by adding the row that enters and subtracting the one that leaves.
 
 namespace meshlo {
 
@@ -12,7 +12,7 @@ namespace {
 
 using Sum = std::uint32_t;
 
-/// The sums of `mask` neighbouring pixels for `width` places.
+/// Computes `width` sums of `mask` neighbouring pixels each.
 MESHLO_INLINE void SumAlong(const std::uint8_t* row, Sum* sums, int width, int mask, int channels) {
   for (int c = 0; c < channels; ++c) {
     Sum sum = 0;
@@ -25,8 +25,9 @@ MESHLO_INLINE void SumAlong(const std::uint8_t* row, Sum* sums, int width, int m
   }
 }
 
-/// rowAt(i) gives row i of the first box and of all below it, from the leftmost box's first pixel on. A row is asked
-/// for once, before the row of the result that it is the last to take part in is written.
+/// rowAt(i) returns row i of the source, counted from the top of the first box and starting at its left edge. It is
+/// called once per row, and before the result of the box that ends with this row is written. So `dest` may be the
+/// source.
 template <class RowAt>
 IppStatus BoxFilter(IppiSize size, IppiSize mask, int channels, std::uint8_t* dest, int destStep, RowAt rowAt) {
   if (mask.width < 1 || mask.height < 1) return ippStsSizeErr;
@@ -66,7 +67,7 @@ IppStatus ippiFilterBox_8u_C4IR(std::uint8_t* pixels, int step, IppiSize size, I
   return FilterInPlace(pixels, step, size, mask, anchor, 4);
 }
 
-/// Room for one row with its border.
+/// The buffer holds one row with its border.
 IppStatus ippiFilterBoxBorderGetBufferSize(IppiSize size, IppiSize mask, IppDataType type, int channels,
                                            int* bufferSize) {
   if (size.width < 1 || size.height < 1 || mask.width < 1 || mask.height < 1) return ippStsSizeErr;

@@ -72,8 +72,8 @@ IppStatus ippiSet_8u_C3R(const std::uint8_t value[3], std::uint8_t* dest, int de
 
 namespace {
 
-/// Copies the source into the middle of the target. Around it stands `value`, or the nearest pixel when that is
-/// nullptr.
+/// Copies the source into the target. The border around it is filled with `value`, or with the nearest pixel if `value`
+/// is nullptr.
 template <int Channels>
 IppStatus CopyWithBorder(const std::uint8_t* source, int sourceStep, IppiSize sourceSize, std::uint8_t* dest,
                          int destStep, IppiSize destSize, int top, int left, const std::uint8_t* value) {
@@ -130,7 +130,7 @@ MESHLO_VECTORIZED IppStatus ippiAlphaPremul_8u_AC4IR(std::uint8_t* pixels, int s
 
 namespace {
 
-/// Two images, each with one alpha for all of its pixels.
+/// Combines two images, each of which has one alpha value for all pixels.
 MESHLO_INLINE IppStatus Compose(const std::uint8_t* source1, int step1, std::uint8_t alpha1,
                                 const std::uint8_t* source2, int step2, std::uint8_t alpha2, std::uint8_t* dest,
                                 int destStep, IppiSize size, IppiAlphaType type, int channels) {

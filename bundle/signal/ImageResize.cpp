@@ -5,8 +5,8 @@
 
 #include "bundle/signal/Image.h"
 
-// Resizing in two steps: each source row along its length, then the rows together. Coordinates count pixels as squares,
-// so that the first pixel reaches from 0 to 1.
+// Resizes images in two steps: first each source row horizontally, then the rows vertically. Pixels are squares, and
+// the first one extends from 0 to 1.
 
 namespace meshlo {
 
@@ -14,7 +14,8 @@ namespace {
 
 constexpr int KernelBits = IPPI_INTER_NN | IPPI_INTER_LINEAR | IPPI_INTER_CUBIC | IPPI_INTER_SUPER | IPPI_INTER_LANCZOS;
 
-/// Weights by the distance from the middle, in source pixels or, when the image shrinks, in target pixels.
+/// Weights by the distance from the centre. It is measured in source pixels, or in target pixels if the image becomes
+/// smaller.
 struct Kernel {
   double Radius;
   double (*Weight)(double distance);
@@ -38,10 +39,10 @@ double Lanczos(double x) {
 
 constexpr Kernel LinearKernel{1, Linear}, CubicKernel{2, Cubic}, LanczosKernel{3, Lanczos};
 
-/// For each target pixel of one axis, the source pixels that it is made of.
+/// For each target pixel along one axis, the source pixels of which it consists, with their weights.
 class Axis {
  public:
-  int First = 0;  // of the target pixels that show the source
+  int First = 0;  // first target pixel that shows the source
   int Count = 0;
   int Taps = 1;
 
@@ -57,7 +58,7 @@ class Axis {
     Count = targetEnd - targetFirst;
 
     const int length = sourceEnd - sourceFirst;
-    const double size = std::max(1.0, 1 / factor);  // of a target pixel, in source pixels
+    const double size = std::max(1.0, 1 / factor);  // target pixel in source pixels, at least 1
     const bool nearest = interpolation & IPPI_INTER_NN, area = interpolation & IPPI_INTER_SUPER && factor < 1;
     const Kernel& kernel = interpolation & IPPI_INTER_LINEAR  ? LinearKernel
                            : interpolation & IPPI_INTER_CUBIC ? CubicKernel
@@ -80,7 +81,7 @@ class Axis {
                                 : area
                                     ? std::min(pixel + 1.0, center + radius) - std::max<double>(pixel, center - radius)
                                     : kernel.Weight((pixel + 0.5 - center) / size);
-          // Beyond its edge the source goes on with its last pixel.
+          // Beyond its edge, the source continues with its last pixel.
           const int tap = std::clamp(std::clamp(pixel, 0, length - 1) - start, 0, Taps - 1);
           pass == 0 ? sum += weight : weights[tap] += static_cast<float>(weight / sum);
         }
@@ -123,7 +124,7 @@ MESHLO_INLINE IppStatus Resize(const std::uint8_t* source, IppiSize sourceSize, 
   const int values = across.Count * Channels;
   std::vector<float> rows(static_cast<std::size_t>(values) * static_cast<std::size_t>(down.Taps));
   std::vector<float> sum(static_cast<std::size_t>(values));
-  // Row r of the source is kept, resized, in place r modulo the taps.
+  // The resized version of source row r is kept at index r modulo Taps.
   auto kept = [&](int row) { return rows.data() + static_cast<std::ptrdiff_t>(row % down.Taps) * values; };
   int next = top;
   for (int i = 0; i < down.Count; ++i) {
@@ -132,7 +133,7 @@ MESHLO_INLINE IppStatus Resize(const std::uint8_t* source, IppiSize sourceSize, 
       ResizeRow<Channels>(Row(source, sourceStep, next), kept(next), across);
     }
     float* total = sum.data();
-    std::fill_n(total, values, 0.5f);  // rounds
+    std::fill_n(total, values, 0.5f);  // for rounding
     for (int t = 0; t < down.Taps; ++t) {
       const float* row = kept(start + t);
       const float weight = down.Weights(i)[t];
@@ -147,7 +148,7 @@ MESHLO_INLINE IppStatus Resize(const std::uint8_t* source, IppiSize sourceSize, 
 
 }  // namespace
 
-/// The work memory of the caller is not needed.
+/// The caller's work memory is not used.
 IppStatus ippiResizeGetBufSize(IppiRect sourceRect, IppiRect destRect, int channels, int interpolation,
                                int* bufferSize) {
   if (sourceRect.width < 1 || sourceRect.height < 1 || destRect.width < 1 || destRect.height < 1) return ippStsSizeErr;

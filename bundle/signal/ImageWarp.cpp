@@ -4,8 +4,8 @@
 
 #include "bundle/signal/Image.h"
 
-// Draws a quadrangle of one image into a quadrangle of another. Coordinates count pixels as squares. Only pixels whose
-// middle lies inside are written.
+// Draws a quadrangle of one image into a quadrangle of another. Pixels are squares, and the first one extends from 0 to
+// 1. Only pixels whose centre is inside the quadrangle are written.
 
 namespace meshlo {
 
@@ -23,7 +23,7 @@ Point Apply(const Map& m, Point p) {
   return {(m[0] * p.X + m[1] * p.Y + m[2]) / w, (m[3] * p.X + m[4] * p.Y + m[5]) / w};
 }
 
-/// Takes the unit square to a quadrangle. An affine map does not look at its third corner.
+/// Returns the map from the unit square to a quadrangle. An affine map ignores the quadrangle's third corner.
 Map SquareToQuad(const double (*quad)[2], bool affine) {
   const double(*q)[2] = quad;
   const double thirdX = affine ? q[1][0] + q[3][0] - q[0][0] : q[2][0];
@@ -43,7 +43,7 @@ Map SquareToQuad(const double (*quad)[2], bool affine) {
           1};
 }
 
-/// The way back, up to a factor that a projective map does not feel.
+/// Returns the inverse map. It is scaled by a factor, which has no effect on a projective map.
 Map Inverse(const Map& m) {
   return {m[4] * m[8] - m[5] * m[7], m[2] * m[7] - m[1] * m[8], m[1] * m[5] - m[2] * m[4],
           m[5] * m[6] - m[3] * m[8], m[0] * m[8] - m[2] * m[6], m[2] * m[3] - m[0] * m[5],
@@ -60,7 +60,7 @@ struct Source {
   }
 };
 
-/// Weights of the neighbours from `first` on; returns how many there are.
+/// Computes the weights of the pixels around a position, beginning with pixel `first`. Returns their number.
 int Neighbours(double position, int interpolation, int& first, float* weights) {
   const double x = position - 0.5;
   const auto f = static_cast<float>(x - std::floor(x));

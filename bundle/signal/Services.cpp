@@ -12,7 +12,7 @@ void* ippMalloc(int bytes) {
 
 void ippFree(void* memory) { std::free(memory); }
 
-// Primitives that are only looked up all lead here.
+// All primitives that are looked up but never called are aliases of this function.
 MESHLO_EXPORT IppStatus meshloUnsupported() { return ippStsErr; }
 #define OTHER(Name) MESHLO_EXPORT IppStatus Name() __attribute__((alias("meshloUnsupported")));
 #include "bindings/abi/SignalEntries.inc"

@@ -8,7 +8,7 @@
 
 namespace meshlo {
 
-/// Lines less than a pixel wide and high: each crosses one row's end and one column's at most.
+/// Lines less than a pixel wide and high. Each crosses at most one boundary between rows and one between columns.
 struct ShortLines {
   static constexpr int Most = 64;
   int Count = 0;
@@ -18,13 +18,13 @@ struct ShortLines {
 
 namespace {
 
-/// What they add to three cells of a row.
+/// The values that each line adds to three cells of a row.
 struct Shares {
   int Row[ShortLines::Most], Column[ShortLines::Most];
   float First[ShortLines::Most], Second[ShortLines::Most], Third[ShortLines::Most];
 };
 
-/// A line covers what lies right of it.
+/// Computes what a line within one row adds to its cells. A line covers everything on its right.
 MESHLO_INLINE void MeasureInRow(double x0, double x1, double height, Shares& shares, int i) {
   const double left = std::min(x0, x1), right = std::max(x0, x1);
   const int column = static_cast<int>(left);
@@ -37,7 +37,7 @@ MESHLO_INLINE void MeasureInRow(double x0, double x1, double height, Shares& sha
   shares.Third[i] = static_cast<float>(height * third);
 }
 
-/// Cuts each line where its row ends. Rows and columns count from `origin`.
+/// Splits each line at the end of its row. Rows and columns are relative to `origin`.
 MESHLO_VECTORIZED void Measure(const ShortLines& lines, Point origin, Shares& upper, Shares& lower) {
 #pragma GCC ivdep
   for (int i = 0; i < lines.Count; ++i) {
@@ -92,7 +92,7 @@ void Coverage::AddClipped(Point from, Point to, float weight) {
   const double x0 = from.X + (top - from.Y) * slope, x1 = from.X + (bottom - from.Y) * slope;
   if (!std::isfinite(x0) || !std::isfinite(x1)) return;
 
-  // What lies left of the clip box covers its first pixel in full; what lies right of it covers nothing.
+  // A line to the left of the clip box fully covers the first pixel of its rows. A line to the right covers nothing.
   if (std::min(x0, x1) >= right) return;
   if (std::max(x0, x1) <= left) return AddLine({left, top}, {left, bottom}, weight);
   const auto xAt = [&](double y) { return std::clamp(x0 + (y - top) * slope, left, right); };
@@ -126,7 +126,7 @@ void Coverage::Prepare() {
   const auto rows = static_cast<std::size_t>(lastRow_ - firstRow_);
   const std::size_t height = std::clamp<std::size_t>(wordsPerBand / wordsPerRow_, 1, rows);
   bandHeight_ = static_cast<int>(height);
-  // Lines that end with the band add nothing to the two rows below it.
+  // There are two more rows: lines that end at the band's lower edge write to them, but only zeros.
   touched_.resize(std::max(touched_.size(), (height + 2) * wordsPerRow_));
   cells_.resize(touched_.size() * 64);
   differs_.assign(rows + 3, 0);
@@ -154,7 +154,7 @@ void Coverage::AccumulateBand() {
   for (const Line& line : uprights_) AccumulateUpright(line);
 }
 
-/// Takes what lies within the band.
+/// Clips a line to the band and divides it into short lines.
 void Coverage::Cut(const Line& line, ShortLines& lines) {
   const double top = std::max<double>(line.Y, bandTop_), bottom = std::min<double>(line.EndY, bandEnd_);
   const Point start = {top > line.Y ? line.XAt(top) : line.X, top};
@@ -191,7 +191,7 @@ void Coverage::Accumulate(ShortLines& lines) {
   lines.Count = 0;
 }
 
-/// Only in rows that will be swept.
+/// Skips rows that are the same as the row above, because SweepRow does not compute them.
 void Coverage::AccumulateUpright(const Line& line) {
   const int end = std::min(static_cast<int>(std::ceil(line.EndY)), bandEnd_);
   const double x = line.X - firstColumn_;

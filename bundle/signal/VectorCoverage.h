@@ -11,22 +11,23 @@
 
 namespace meshlo {
 
-/// Pixels of the buffer, none below 0; right and bottom are exclusive.
+/// A rectangle of the buffer's pixels. Its edges are not negative; Right and Bottom are exclusive.
 struct ClipBox {
   int Left = 0, Top = 0, Right = 0, Bottom = 0;
 };
 
 struct ShortLines;
 
-/// The exact share of each pixel that lies inside an outline, by the non-zero winding rule. Work memory grows with the
-/// number of lines and the width of the outline, so that the clip box may be as large as it likes.
+/// Computes exactly how much of each pixel an outline covers, by the non-zero winding rule. The memory that this takes
+/// depends on the number of lines and the size of the outline, not on the size of the clip box.
 class Coverage {
  public:
   void Begin(const ClipBox& clip);
-  /// Weight 1 or -1; -1 turns the contour around.
+  /// Adds a closed contour. With `weight` -1 it counts as if it ran in the opposite direction; otherwise `weight` is 1.
   void AddContour(std::span<const Point> points, const Transform& transform, float weight);
 
-  /// Calls span(x, y, length, coverage) from the top down and from left to right, coverage 1 to 255.
+  /// Calls span(x, y, length, coverage) for each run of covered pixels, from top to bottom and from left to right. The
+  /// coverage is 1 to 255.
   template <class Span>
   void Sweep(Span span) {
     Prepare();
@@ -66,7 +67,7 @@ class Coverage {
   void Cut(const Line& line, ShortLines& lines);
   void Accumulate(ShortLines& lines);
   void AccumulateUpright(const Line& line);
-  /// What a line adds to a cell and to the two right of it.
+  /// Adds the contribution of a line to a cell and to the two cells on its right.
   void Add(std::size_t cell, float first, float second, float third) {
     cells_[cell] += first;
     cells_[cell + 1] += second;
@@ -78,15 +79,15 @@ class Coverage {
   ClipBox clip_;
   std::vector<Line> lines_;
   int firstRow_ = 0, lastRow_ = 0, firstColumn_ = 0;
-  std::vector<char> differs_;  // each row from the one above
+  std::vector<char> differs_;  // whether each row differs from the one above
 
-  // As many rows at a time as fit the processor's near memory.
+  // The coverage is computed in bands of as many rows as fit into the processor's cache.
   int bandHeight_ = 1, bandTop_ = 0, bandEnd_ = 0;
-  std::vector<Line> uprights_;          // in the band
-  std::vector<float> cells_;            // by how much the coverage of each pixel differs from the one before
-  std::vector<std::uint64_t> touched_;  // a bit for each cell that changed together with the next two
-  std::size_t wordsPerRow_ = 1;         // of these bits
-  std::vector<RowSpan> spans_;          // of the last row
+  std::vector<Line> uprights_;          // in the current band
+  std::vector<float> cells_;            // difference in coverage between each pixel and the one on its left
+  std::vector<std::uint64_t> touched_;  // one bit per cell, set if Add changed this cell and the next two
+  std::size_t wordsPerRow_ = 1;         // in touched_
+  std::vector<RowSpan> spans_;          // in the last row
 };
 
 }  // namespace meshlo

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int LastEntry = 255;
 
-/// Not a number gives the first entry.
+/// Returns the nearest entry, which is the first one for NaN.
 MESHLO_INLINE int Entry(float position) {
   return static_cast<int>(std::min(std::max(0.0f, position), float{LastEntry}) + 0.5f);
 }
@@ -53,7 +53,8 @@ Pixel Paint::ColorOfRow(int y) const {
   return kind_ == Kind::Solid ? color_ : table_[Entry(static_cast<float>(toIndex_({0.5, y + 0.5}).X))];
 }
 
-/// Writes entries, not colours, into `colors`: alone, this has a vector form.
+/// Writes the indices of table entries, not colours, into `colors`. Only without the table lookup can the loop be
+/// vectorized.
 MESHLO_VECTORIZED void Paint::EntriesOfRow(int x, int y, int length, Pixel* colors) const {
   const Point start = toIndex_({x + 0.5, y + 0.5});
   const auto u = static_cast<float>(start.X), v = static_cast<float>(start.Y);
@@ -77,7 +78,7 @@ void Paint::ColorsOfRow(int x, int y, int length, Pixel* colors) const {
   for (int i = 0; i < length; ++i) colors[i] = table_[colors[i]];
 }
 
-/// `source` over pixels, of which `rest` of 255 stays.
+/// Scales pixels by rest / 255 and adds `source`.
 MESHLO_VECTORIZED static void BlendRow(Pixel* dest, int length, Pixel source, std::uint32_t rest) {
   for (int i = 0; i < length; ++i) dest[i] = source + ScaledPixel(dest[i], rest);
 }
@@ -87,7 +88,7 @@ void BlendColor(Pixel* dest, int length, Pixel color, int coverage) {
   const std::uint32_t rest = 255 - (source >> 24);
   if (rest == 0) {
     std::fill_n(dest, length, source);
-  } else if (length == 1) {  // as most edges are
+  } else if (length == 1) {  // the usual length at edges
     *dest = source + ScaledPixel(*dest, rest);
   } else {
     BlendRow(dest, length, source, rest);
@@ -96,7 +97,8 @@ void BlendColor(Pixel* dest, int length, Pixel color, int coverage) {
 
 namespace {
 
-/// The channels of two premultiplied pixels, 0 to 1, mixed where both are.
+/// Blends two premultiplied pixels. Where they overlap, `mix` computes the result from their channels and alphas, which
+/// are 0 to 1.
 template <class Mix>
 MESHLO_INLINE Pixel BlendChannels(Pixel dest, Pixel source, Mix mix) {
   constexpr float toShare = 1 / 255.0f;

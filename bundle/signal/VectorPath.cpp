@@ -41,8 +41,8 @@ void Path::LineTo(Point p) {
   points_.push_back(p);
 }
 
-/// The ends of a curve's lines lie outside of its bend and their middles inside, so that the area stays the same. Only
-/// the ends of the curve itself are where they belong: the lines there are shorter.
+/// The ends of the lines are outside the curve's bend and their middles are inside, so that the area stays the same.
+/// Only the end points of the curve itself are exact, so the first and the last line are shorter.
 Path::CurveSteps Path::StepsOf(double secondDerivative) const {
   constexpr double most = 1000;
   const double wanted = std::sqrt(secondDerivative / (16 * tolerance_));
@@ -75,7 +75,7 @@ void Path::CubicTo(Point control1, Point control2, Point end) {
   LineTo(end);
 }
 
-/// Points along an arc, without its first.
+/// Adds the points of an arc, except the first.
 void Path::AddArcPoints(Point center, double rx, double ry, double rotation, double start, double sweep) {
   const Point along = Point{std::cos(rotation), std::sin(rotation)}, across = {-along.Y, along.X};
   const CurveSteps steps = StepsOf(std::max(std::fabs(rx), std::fabs(ry)) * sweep * sweep);
@@ -98,7 +98,7 @@ void Path::ArcTo(double rx, double ry, double rotation, bool largeArc, bool swee
   ry = std::fabs(ry);
   if (start == end) return;
   if (!(rx > 0 && ry > 0)) return LineTo(end);
-  // Half the way, seen in units of the radii along the axes of the ellipse.
+  // Half the vector between the points, in units of the radii and along the axes of the ellipse.
   const Point along = {std::cos(rotation), std::sin(rotation)}, half = (start - end) * 0.5;
   Point p = {Dot(half, along) / rx, Cross(along, half) / ry};
   const double distance = Dot(p, p);

@@ -7,7 +7,7 @@
 
 namespace meshlo {
 
-/// A place, or the way from one to another.
+/// A position or a vector.
 struct Point {
   double X = 0, Y = 0;
 
@@ -18,7 +18,7 @@ struct Point {
 };
 inline double Dot(Point a, Point b) { return a.X * b.X + a.Y * b.Y; }
 inline double Length(Point p) { return std::sqrt(Dot(p, p)); }
-/// Positive when b lies clockwise of a on the screen.
+/// Returns the cross product. It is positive if b is clockwise from a on the screen.
 inline double Cross(Point a, Point b) { return a.X * b.Y - a.Y * b.X; }
 
 /// x' = A x + C y + E, y' = B x + D y + F.
@@ -26,13 +26,13 @@ struct Transform {
   double A = 1, B = 0, C = 0, D = 1, E = 0, F = 0;
 
   Point operator()(Point p) const { return {A * p.X + C * p.Y + E, B * p.X + D * p.Y + F}; }
-  /// This transform, and `next` after it.
+  /// Returns a transform that applies this one first and then `next`.
   Transform Then(const Transform& next) const;
-  /// A transform that flattens everything has no way back and answers zeros.
+  /// Returns zeros if the transform has no inverse.
   Transform Inverse() const;
 };
 
-/// Lines, and curves as short lines.
+/// A path of contours. Curves are stored as short lines.
 class Path {
  public:
   struct Contour {
@@ -41,18 +41,18 @@ class Path {
   };
 
   void Clear();
-  /// How far curves may leave their true course.
+  /// Sets how far the lines of a curve may deviate from it.
   void SetTolerance(double tolerance) { tolerance_ = tolerance; }
 
   void MoveTo(Point p);
   void LineTo(Point p);
   void QuadTo(Point control, Point end);
   void CubicTo(Point control1, Point control2, Point end);
-  /// As SVG defines it.
+  /// Adds an elliptical arc with the parameters that SVG defines, but with the rotation in radians.
   void ArcTo(double rx, double ry, double rotation, bool largeArc, bool sweep, Point end);
   void Close();
 
-  /// A contour of its own. Angles grow clockwise on the screen.
+  /// Starts a new contour. Angles are in radians and grow clockwise on the screen.
   void AddArc(Point center, double rx, double ry, double start, double sweep);
   void AddEllipse(Point center, double rx, double ry, bool clockwise);
   void AddRectangle(double left, double top, double right, double bottom, double radius);
@@ -66,7 +66,7 @@ class Path {
       visit(Contour{std::span(points_).subspan(start, end - start), contours_[i].Closed});
     }
   }
-  /// Whether the path, filled, covers the point.
+  /// Returns whether the filled path contains the point.
   bool Contains(Point p) const;
 
  private:
@@ -76,11 +76,12 @@ class Path {
   };
 
   void AddArcPoints(Point center, double rx, double ry, double rotation, double start, double sweep);
-  /// Where the lines of a curve meet, as parts of its parameter's way.
+  /// How a curve is divided into lines. The curve's parameter runs from 0 to 1; the lines meet at First, First + Length
+  /// and so on.
   struct CurveSteps {
     int Points;
-    double First, Length;  // the last step is as long as the first
-    /// By how much of the second derivative.
+    double First, Length;  // the last line is as long as the first
+    /// Returns how far these points are moved outwards, as a factor of the curve's second derivative.
     double Outwards() const { return Length * Length / 12; }
   };
   CurveSteps StepsOf(double secondDerivative) const;

@@ -10,15 +10,15 @@ namespace {
 
 constexpr double TooClose = 1e-6;
 constexpr double AllTheWay = 2;
-constexpr double GentleTurn = 0.87;  // cosine of 30 degrees: joined without a corner
+constexpr double GentleTurn = 0.87;  // cosine of 30 degrees; smaller turns are joined without a corner
 constexpr double MiterLimit = 4;
 
-/// On the screen, where y grows downwards.
+/// Returns the vector to the left of a direction on the screen, where y grows downwards.
 Point LeftOf(Point direction) { return {direction.Y, -direction.X}; }
 
-constexpr double SharpestTurn = 10;  // of a path that turns back on itself
+constexpr double SharpestTurn = 10;  // for a path that turns back on itself
 
-/// The tangent of half the angle by which the way turns to the right.
+/// Returns the tangent of half the angle between two directions. It is positive for a turn to the right.
 double HalfTurn(Point before, Point after) {
   return std::clamp(Cross(before, after) * (1 / std::max(1 + Dot(before, after), 1e-9)), -SharpestTurn, SharpestTurn);
 }
@@ -114,7 +114,7 @@ void Stroker::KeepLines(double distance) {
     const std::size_t count = kept_.size();
     const auto before = [=](std::size_t i) { return i > 0 ? i - 1 : count - 1; };
     const auto after = [=](std::size_t i) { return i + 1 < count ? i + 1 : 0; };
-    meetings_.resize(count);  // of each line with the one before
+    meetings_.resize(count);  // where each line meets the one before
     for (std::size_t i = 0; i < count; ++i) meetings_[i] = Meeting(kept_[before(i)], kept_[i], distance);
     spans_.resize(count);
     for (std::size_t i = 0; i < count; ++i) {
@@ -126,7 +126,7 @@ void Stroker::KeepLines(double distance) {
       const double first = Dot(way, directions_[line]);
       spans_[i] = first > 0 ? first / (first - length) : 0;
     }
-    // A line that outlasts a neighbour may stay, once that one has gone.
+    // A line that vanishes later than one of its neighbours may remain once that neighbour has been removed.
     std::size_t left = 0;
     for (std::size_t i = 0; i < count; ++i) {
       const bool outlasts = spans_[i] > std::min(spans_[before(i)], spans_[after(i)]);
@@ -177,7 +177,7 @@ void Stroker::AddJoinAt(std::size_t point, double distance, double room) {
   }
 }
 
-/// The way around a corner at a distance to the left; `room` is how far the neighbouring corners are.
+/// Adds the join at a corner, at a distance to the left. `room` is the distance to the nearest neighbouring corner.
 void Stroker::AddJoin(Point corner, Point before, Point after, double distance, double room) {
   const double cosine = Dot(before, after), turn = Cross(before, after);
   const Point from = LeftOf(before) * distance, to = LeftOf(after) * distance;
@@ -206,7 +206,7 @@ void Stroker::AddCap(Point end, Point direction, double distance) {
   outline_.insert(outline_.end(), {tip + left, tip - left});
 }
 
-/// Turns an arm around its centre, clockwise on the screen.
+/// Adds the arc that the end of `arm` describes around `center`. The angle grows clockwise on the screen.
 void Stroker::AddArc(Point center, Point arm, double angle) {
   constexpr double most = 1000;
   const double step = std::sqrt(8 * tolerance_ / std::max(Length(arm), tolerance_));

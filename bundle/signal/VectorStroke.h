@@ -12,16 +12,18 @@ namespace meshlo {
 
 /// How a path is drawn as a line.
 struct StrokeStyle {
-  double Outer = 0.5, Width = 1;  // a band from Outer outside the path inwards; a negative Width covers the inside
-  bool Band = false;              // else a line centred on the path, which may have ends
+  // The line of a closed contour begins Outer outside the path and extends inwards by Width. A negative Width covers
+  // the whole inside.
+  double Outer = 0.5, Width = 1;
+  bool Band = false;  // closes all contours; otherwise open ones become lines with caps
   int Cap = VectorCapRound;
   int Join = VectorJoinBevel;
 };
 
-/// Makes the outline of a line.
+/// Computes the outline of a stroked path.
 class Stroker {
  public:
-  /// Calls add(contour, weight) with closed contours whose weighted sum is the line.
+  /// Calls add(contour, weight) with closed contours. Their areas, each multiplied by its weight, add up to the stroke.
   template <class Add>
   void Stroke(const Path& path, const StrokeStyle& style, double tolerance, Add add) {
     style_ = style;
@@ -39,8 +41,10 @@ class Stroker {
         if (MoveExactly(outer)) add(outline_, 1.0f);
         return;
       }
-      // Between the edge further to the left and the other one the sum is 1, whichever way the path runs. An edge that
-      // turns over in a tight bend reaches as far to the path's other side: there it adds nothing where the line is.
+      // The left edge counts 1 and the right edge -1, so the sum is 1 between them in whichever direction the path
+      // runs. In tight bends a moved edge forms loops, which reach as far to the other side of the path. Where the
+      // stroke is at least as wide on that side, the loops are inside it and do not show, so the simpler Move is
+      // sufficient.
       const double held = outer * inner <= 0 ? std::min(std::fabs(outer), std::fabs(inner)) : 0;
       for (const double distance : {std::max(outer, inner), std::min(outer, inner)}) {
         const bool left = std::fabs(distance) <= held ? Move(distance) : MoveExactly(distance);
@@ -50,44 +54,44 @@ class Stroker {
   }
 
  private:
-  /// 1 when the outside lies to the left of the path, else -1.
+  /// Returns 1 if the outside is to the left of the path, otherwise -1.
   static double OutsideOf(const Path& path);
-  /// Takes over a contour without repeated points; false when it cannot be drawn.
+  /// Stores a contour without its repeated points. Returns false if the contour cannot be drawn.
   bool Prepare(const Path::Contour& contour);
   void OutlineOpen(double halfWidth);
-  // The closed contour, moved to its left; false when it shrank away.
+  /// Writes the closed contour, moved to its left, to outline_. Returns false if nothing of the contour is left.
   bool Move(double distance);
-  /// Without the loops that tight bends make.
+  /// Does the same without the loops that Move leaves in tight bends.
   bool MoveExactly(double distance);
-  /// Whether no line would lose all its length in a move.
+  /// Returns whether every line keeps some of its length when the contour is moved.
   bool KeepsAll(double distance) const;
-  /// Drops the lines that a move would turn around.
+  /// Fills kept_ with the lines that remain after a move. It would reverse the others.
   void KeepLines(double distance);
-  /// The way around a point, with the lines before and after it as they are.
+  /// Adds the join at a point whose two adjacent lines both remain.
   void AddJoinAt(std::size_t point, double distance, double room);
-  /// Where the ends of two lines meet after the move.
+  /// Returns where two lines meet after each was moved to its left.
   Point Meeting(std::size_t before, std::size_t after, double distance) const;
 
   void AddJoin(Point corner, Point before, Point after, double distance, double room);
   void AddCap(Point end, Point direction, double distance);
   void AddArc(Point center, Point arm, double angle);
 
-  /// Of the way at a point.
+  /// The change of direction at a point.
   struct Turn {
-    double Half;    // the tangent of half the angle, to the right
+    double Half;    // tangent of half the angle, positive for a turn to the right
     bool IsGentle;  // joined without a corner
-    Point Meeting;  // of the lines, each moved by 1 to its left
+    Point Meeting;  // where the lines meet if each is moved to its left by 1, relative to the point
   };
 
   StrokeStyle style_;
   double tolerance_ = 0.01;
   bool closed_ = false;
   std::vector<Point> points_, directions_, outline_;
-  std::vector<double> lengths_;  // of the way from each point to the next
-  std::vector<Turn> turns_;      // of a closed contour
+  std::vector<double> lengths_;  // distance from each point to the next
+  std::vector<Turn> turns_;      // only for closed contours
   std::vector<std::size_t> kept_;
   std::vector<Point> meetings_;
-  std::vector<double> spans_;  // the part of the move, 0 to 1, after which each line has lost its length
+  std::vector<double> spans_;  // fraction of the move, 0 to 1, at which each line shrinks to nothing
 };
 
 }  // namespace meshlo

@@ -18,7 +18,7 @@ extern "C" {
 
 namespace {
 
-/// The decoder library's objects, each freed by a function that takes the address of its pointer.
+/// Deletes an object of FFmpeg with the function `Free`, which takes the address of the pointer.
 template <auto Free>
 struct Freed {
   template <class Object>
@@ -32,15 +32,15 @@ std::string Tag(const AVDictionary* tags, const char* name) {
   return tag ? tag->value : "";
 }
 
-/// For any one thing in the head of a file, as a picture of its cover. Damaged files claim more, and would get it.
+/// The largest allocation while a file is opened. It is enough for a cover image; damaged files may request far more.
 constexpr std::size_t MostMemory = 1 << 27;
 
 class MediaSound final : public SoundFile {
  public:
   bool Open(const std::string& fileName, bool stereo) {
     av_max_alloc(MostMemory);
-    const meshlo::AtExit unlimited([] { av_max_alloc(INT_MAX); });  // the host may decode large pictures with it
-    // A file name must not become an address, nor may a playlist lead to one.
+    const meshlo::AtExit unlimited([] { av_max_alloc(INT_MAX); });  // the host may use FFmpeg for large images
+    // Only files may be opened: neither the name nor a playlist may lead to a network address.
     AVDictionary* options = nullptr;
     av_dict_set(&options, "protocol_whitelist", "file", 0);
     AVFormatContext* file = nullptr;
@@ -60,15 +60,16 @@ class MediaSound final : public SoundFile {
     decoder_.reset(avcodec_alloc_context3(codec));
     if (!decoder_ || avcodec_parameters_to_context(decoder_.get(), track.codecpar) < 0) return false;
     decoder_->pkt_timebase = track.time_base;
-    // The end of a short file would be cut off twice: by its length below, and by a wrong guess at the same.
+    // The end is cut off below, at the length of the file. In short files FFmpeg would also cut it off, by a wrong
+    // guess.
     if (codec->id == AV_CODEC_ID_VORBIS) decoder_->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
     if (avcodec_open2(decoder_.get(), codec, nullptr) < 0) return false;
 
     Rate = decoder_->sample_rate;
     Channels = stereo ? 2 : decoder_->ch_layout.nb_channels;
     if (file->duration > 0) Seconds = static_cast<double>(file->duration) / AV_TIME_BASE;
-    // Encoders fill the last block up. What was only estimated is no length, nor is what MP3 files say: they may have
-    // been joined, and their decoder leaves the filling out by itself.
+    // Encoders pad the last block, so the sound is cut off at the file's length. Estimated lengths are not used for
+    // this, nor are those of MP3 files: these may have been joined, and their decoder removes the padding itself.
     if (track.duration > 0 && codec->id != AV_CODEC_ID_MP3 &&
         file->duration_estimation_method == AVFMT_DURATION_FROM_STREAM) {
       framesLeft_ = av_rescale_q(track.duration, track.time_base, {1, Rate});
@@ -88,9 +89,9 @@ class MediaSound final : public SoundFile {
       } else if (result != AVERROR(EAGAIN)) {
         return {};
       } else if (av_read_frame(file_.get(), packet_.get()) < 0) {
-        avcodec_send_packet(decoder_.get(), nullptr);  // that was all
+        avcodec_send_packet(decoder_.get(), nullptr);  // the end of the file: the decoder returns its last frames
       } else {
-        // A damaged part is left out.
+        // A damaged packet is skipped.
         if (packet_->stream_index == track_) avcodec_send_packet(decoder_.get(), packet_.get());
         av_packet_unref(packet_.get());
       }
@@ -98,13 +99,14 @@ class MediaSound final : public SoundFile {
   }
 
  private:
-  /// Some files change their form on the way.
+  /// Returns whether the converter no longer fits. The format may change in the middle of a file.
   bool FormChanged() const {
     return !converter_ || frame_->format != format_ || frame_->sample_rate != rate_ ||
            frame_->ch_layout.nb_channels != channels_;
   }
 
-  /// No sound gets so much slower or faster on its way. Converting what a damaged file claims would take gigabytes.
+  /// Returns whether the rate of the current frame is plausible. With the rate that a damaged file states, the
+  /// conversion could take gigabytes.
   bool RateIsLikely() const {
     constexpr std::int64_t most = 16;
     const std::int64_t rate = frame_->sample_rate;
@@ -129,7 +131,7 @@ class MediaSound final : public SoundFile {
                                          static_cast<AVSampleFormat>(frame_->format), frame_->sample_rate, 0, nullptr);
     converter_.reset(converter);
     if (made == 0 && from.nb_channels == 1 && Channels == 2) {
-      constexpr double asItIs[] = {1, 1};  // the converter would keep its power, not its level
+      constexpr double asItIs[] = {1, 1};  // by default the converter keeps the power, not the level
       swr_set_matrix(converter, asItIs, 1);
     }
     av_channel_layout_uninit(&from);
@@ -165,7 +167,7 @@ class MediaSound final : public SoundFile {
   std::vector<float> values_;
   int track_ = -1;
   std::int64_t framesLeft_ = INT64_MAX;
-  int format_ = -1, rate_ = 0, channels_ = 0;  // what the converter takes
+  int format_ = -1, rate_ = 0, channels_ = 0;  // of the converter's input
 };
 
 }  // namespace

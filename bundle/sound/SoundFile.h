@@ -12,20 +12,20 @@ class SoundFile {
 
   int Rate = 0;
   int Channels = 0;
-  double Seconds = 0;  // as the file says, 0 when it does not
+  double Seconds = 0;  // as the file states it, or 0
   std::string Title, Comment;
 
-  /// The next interleaved values, valid until the following call; none at the end.
+  /// Returns the next interleaved samples, which are valid until the next call. Empty at the end.
   virtual std::span<const float> Next() = 0;
 };
 
-/// The entry "OpenSoundFile" of the library that has the decoders. Null when the file cannot be read or holds no sound.
-/// `stereo` mixes any number of channels to two. The caller deletes the object.
+/// The entry "OpenSoundFile" of the library that contains the decoders. Returns null if the file cannot be read or
+/// contains no sound. `stereo` converts any number of channels to two. The caller deletes the object.
 using OpenSoundFileFunction = SoundFile*(const char* fileName, bool stereo);
 
-/// The same for the bundle's other libraries, which open that library, by its place from theirs, only when there is a
-/// file to read: it brings a hundred others along, that take a tenth of a second, and whose names no plug-in should
-/// meet.
+/// Calls this entry from the bundle's other libraries. `library` is the path of the decoder library relative to the
+/// caller's folder. It is opened only when there is a file to read, because it loads about a hundred other libraries,
+/// which takes a tenth of a second. Plug-ins do not see the symbols of these libraries.
 inline SoundFile* OpenSound(const char* library, const char* fileName, bool stereo) {
   static const auto open = [library]() -> OpenSoundFileFunction* {
     Dl_info info{};

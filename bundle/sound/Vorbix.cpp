@@ -15,7 +15,7 @@ using namespace meshlo;
 
 enum Result : std::int32_t { Loaded = 0, NotReadable = 2, OutOfMemory = 9 };
 
-/// What an information record points to.
+/// The data that a VorbixInfo points to.
 struct Contents {
   std::vector<std::vector<float>> Channels;
   std::vector<float*> Samples;
@@ -24,7 +24,7 @@ struct Contents {
 
 const char* TextOrNull(const std::string& text) { return text.empty() ? nullptr : text.c_str(); }
 
-/// Tells about a hundred times how many milliseconds are done.
+/// Reports the progress in milliseconds, about a hundred times per file.
 class Report {
  public:
   Report(VorbixProgress* progress, double seconds)
@@ -49,7 +49,7 @@ Result Load(const char* fileName, VorbixInfo& info, VorbixProgress* progress) {
   const auto channels = static_cast<std::size_t>(sound->Channels);
   const double mostFrames = info.MostSeconds > 0 ? static_cast<double>(info.MostSeconds) * sound->Rate : 9e18;
   const auto most = static_cast<std::size_t>(mostFrames);
-  // More channels or a higher rate take no more memory than that time of stereo at the usual one.
+  // With more channels or a higher rate, a file may not take more memory than MostSeconds of stereo at 44.1 kHz.
   constexpr double usualValues = 2 * 44100;
   const double mostValues = info.MostSeconds > 0 ? static_cast<double>(info.MostSeconds) * usualValues : 9e18;
 
@@ -100,7 +100,7 @@ MESHLO_EXPORT void VorbixFreeInfo(VorbixInfo* info) {
   *info = {};
 }
 
-// Nobody saves through this library, but a program may insist that it could.
+// These entries are never used, but a program may refuse to load the library without them.
 MESHLO_EXPORT std::int32_t VorbixUnsupported() { return NotReadable; }
 #define MESHLO_ENTRY(name) MESHLO_EXPORT std::int32_t name() __attribute__((alias("VorbixUnsupported")));
 MESHLO_VORBIX_UNUSED_ENTRIES(MESHLO_ENTRY)

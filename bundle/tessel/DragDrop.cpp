@@ -16,7 +16,7 @@ constexpr std::int32_t Done = 0, InvalidArgument = static_cast<std::int32_t>(0x8
 
 struct DropTargets {
   std::map<BridgeHandle, IDropTarget*> ByView;
-  BridgeHandle Entered = nullptr;  // the drag is over this one
+  BridgeHandle Entered = nullptr;  // the view that the drag is over
 
   IDropTarget* Find(BridgeHandle view) const {
     const auto found = ByView.find(view);
@@ -32,7 +32,7 @@ struct DropTargets {
 };
 
 DropTargets& Targets() {
-  static DropTargets& targets = *new DropTargets;  // still asked while the process ends
+  static DropTargets& targets = *new DropTargets;  // never deleted, because it is used while the process exits
   return targets;
 }
 

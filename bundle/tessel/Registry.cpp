@@ -13,7 +13,8 @@ constexpr StringView SetChange = u"set";      // path, name, type, "text" or "by
 constexpr StringView UnsetChange = u"unset";  // path, name
 constexpr StringView TextData = u"text", ByteData = u"bytes";
 
-constexpr char16_t Escape = u'%';  // and two digits: a character that would disturb the lines
+// Begins an escaped control character or percent sign. Two hexadecimal digits follow.
+constexpr char16_t Escape = u'%';
 
 String Escaped(StringView text) {
   String escaped;
@@ -45,7 +46,7 @@ std::string ToBytes(StringView text) {
   return {reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)};
 }
 
-/// The text of a string value that ends in its one zero; false when the bytes are anything else.
+/// Returns whether the value is a valid text whose only zero is at its end, and stores the text without the zero.
 bool IsText(const RegistryValue& value, String& text) {
   if (value.Type != RegistryString || value.Data.size() % 2 != 0 || value.Data.empty()) return false;
   text.assign(reinterpret_cast<const char16_t*>(value.Data.data()), value.Data.size() / 2);

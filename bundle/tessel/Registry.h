@@ -19,18 +19,18 @@ struct RegistryKeyData {
   std::map<meshlo::String, RegistryValue> Values;
 };
 
-/// Everything that is stored. Names are found in any letter case; each key's parents exist, too.
+/// All stored keys and values. Names are not case-sensitive. Each key's parents exist, too.
 class Registry {
  public:
   Registry();
 
-  /// Reads what other processes have written.
+  /// Reads the changes of other processes.
   void Refresh() { log_.Refresh(); }
   bool Flush() { return log_.Flush(); }
 
-  /// nullptr when it does not exist. Valid until the next change.
+  /// Returns nullptr if the key does not exist. The result is valid until the next change.
   const RegistryKeyData* Find(meshlo::StringView path) const;
-  /// The names of the keys directly below, in order.
+  /// Returns the sorted names of the keys directly below.
   std::vector<meshlo::String> SubKeys(meshlo::StringView path) const;
 
   meshlo::RegistryStatus CreateKey(meshlo::StringView path);

@@ -26,7 +26,7 @@ State& Shared() {
   return *state;
 }
 
-/// One call of an entry: the store is up to date and nobody else changes it.
+/// The context of one call. Locks the store and brings it up to date.
 class Call {
  public:
   explicit Call(RegistryKey key) : lock_(Shared().Mutex) {
@@ -44,7 +44,7 @@ class Call {
   String Path;
   Registry& Store = Shared().Store;
 
-  /// The path of a key below; empty elements do not count.
+  /// Returns the full path of a subkey. Empty elements of `path` are ignored.
   String Below(const char16_t* path) const {
     String full = Path;
     for (StringView rest = path ? path : u""; !rest.empty();) {
@@ -63,7 +63,7 @@ class Call {
   std::scoped_lock<std::mutex> lock_;
 };
 
-/// Gives a value's type, size and bytes as far as they are asked for.
+/// Writes a value's type, size and data to the arguments that are not null.
 RegistryStatus GiveData(const RegistryValue& value, std::uint32_t* type, void* data, std::uint32_t* size) {
   const auto needed = static_cast<std::uint32_t>(value.Data.size());
   if (type) *type = value.Type;
@@ -75,7 +75,8 @@ RegistryStatus GiveData(const RegistryValue& value, std::uint32_t* type, void* d
   return RegistrySuccess;
 }
 
-/// `length` counts characters, with room for the terminating zero on the way in and without it on the way out.
+/// `length` is the size of `name` in characters, including the terminating zero. It becomes the length without the
+/// zero.
 RegistryStatus GiveName(StringView text, char16_t* name, std::uint32_t* length) {
   if (!name || !length) return RegistryInvalidParameter;
   if (*length <= text.size()) return RegistryMoreData;

@@ -24,9 +24,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A line: checksum of the rest, time in nanoseconds, change. "%08lx %016lx change"
+// A line has the form "%08lx %016lx change": the checksum of the rest, the time in nanoseconds and the change.
 constexpr std::size_t ChecksumLength = 9, TimeLength = 17;
-constexpr std::string_view NameMark = "log ";  // the first change names the log; a compacted one is a new log
+// Marks the first change, which names the log. Compacting creates a log with a new name.
+constexpr std::string_view NameMark = "log ";
 constexpr off_t SmallestCompaction = 64 * 1024;
 constexpr auto LockPatience = std::chrono::milliseconds(500);
 
@@ -62,7 +63,7 @@ bool WriteAll(int file, std::string_view text) {
   return ::write(file, text.data(), text.size()) == static_cast<ssize_t>(text.size());
 }
 
-/// A file of this process beside the log; the caller gives it its place. Empty when it could not be written.
+/// Writes a new file next to `path`, which the caller then moves to its place. Returns an empty text on failure.
 std::string WriteSibling(const std::string& path, std::string_view text) {
   const std::string folder = fs::path(path).parent_path(), prefix = fs::path(path).filename().string() + ".";
   meshlo::RemoveLeftovers(folder, prefix);
@@ -91,7 +92,7 @@ std::string Checksum(std::string_view text) {
   return digits;
 }
 
-/// The line feed comes first: it ends a line that a crash left unfinished.
+/// Returns a new line. The line feed comes first, to end a line that a crash has left incomplete.
 std::string Line(std::uint64_t time, std::string_view change) {
   char digits[TimeLength + 1];
   std::snprintf(digits, sizeof digits, "%016lx ", static_cast<unsigned long>(time));
@@ -110,14 +111,14 @@ std::string NewLogName(std::uint64_t time) {
   return Line(time, std::string(NameMark) + std::to_string(random()) + std::to_string(random()));
 }
 
-/// The line without its checksum; empty when it is damaged.
+/// Returns the line without its checksum, or an empty text if the line is damaged.
 std::string_view Checked(std::string_view line) {
   if (line.size() <= ChecksumLength + TimeLength) return {};
   const std::string_view text = line.substr(ChecksumLength);
   return line.starts_with(Checksum(text)) ? text : std::string_view();
 }
 
-/// The sound lines of a log, without their checksums.
+/// Returns the undamaged lines of a log without their checksums.
 std::vector<std::string_view> SoundLines(std::string_view text, bool& damaged) {
   std::vector<std::string_view> lines;
   while (!text.empty()) {
@@ -131,7 +132,8 @@ std::vector<std::string_view> SoundLines(std::string_view text, bool& damaged) {
   return lines;
 }
 
-/// Time and name of a log, which orders logs by their age. Empty when the line is lost.
+/// Returns the first line, which contains the time and name of the log. Logs are compared by it to find the newer one.
+/// Empty if this line is lost.
 std::string_view BeginningOf(const std::vector<std::string_view>& lines) {
   const bool named = !lines.empty() && lines.front().substr(TimeLength).starts_with(NameMark);
   return named ? lines.front() : std::string_view();
@@ -156,11 +158,12 @@ bool RegistryLog::Open() {
   std::error_code error;
   fs::create_directories(fs::path(path_).parent_path(), error);
   const auto open = [this](int access) { return (file_ = ::open(path_.c_str(), access | O_CLOEXEC)) >= 0; };
-  // Not a file that another process has made since the first attempt: only to be read, it would take no change.
+  // A missing file is not opened a second time for reading only: another process may have created it since, and this
+  // process could then not write to it.
   if (open(O_RDWR | O_APPEND) || (errno != ENOENT && open(O_RDONLY))) return true;
   std::string text = ReadAll(CopyOf(path_));
   if (text.empty()) text = NewLogName(NextTime());
-  // Another process may do the same at this moment: a link, unlike a renaming, replaces nothing.
+  // Another process may do the same at this moment. Unlike a rename, a link does not replace its file.
   if (const std::string sibling = WriteSibling(path_, text); !sibling.empty()) {
     (void)!::link(sibling.c_str(), path_.c_str());
     ::unlink(sibling.c_str());
@@ -179,7 +182,7 @@ void RegistryLog::Replay(std::string_view line) {
   if (!change.starts_with(NameMark)) owner_.Replay(change);
 }
 
-/// Without waiting. On a disk that knows no locks there is nobody to wait for.
+/// Returns whether the lock was taken, without waiting. On a disk without support for locks, it always is.
 bool RegistryLog::TryLock(int mode) const {
   return ::flock(file_, mode | LOCK_NB) == 0 || (errno != EWOULDBLOCK && errno != EINTR);
 }
@@ -204,7 +207,7 @@ void RegistryLog::ReplayNew(std::string* again) {
   for (std::string_view text = added; !text.empty();) {
     const std::size_t end = std::min(text.size(), text.find('\n', 1));
     const std::string_view line = Checked(text.substr(1, end - 1));
-    // The last line may still be on its way; it is read again next time.
+    // The last line may still be incomplete. It is read again next time.
     if (line.empty() && end == text.size()) return;
     if (!line.empty()) Replay(line);
     if (!line.empty() && again) *again += Line(NextTime(), line.substr(TimeLength));
@@ -218,14 +221,15 @@ void RegistryLog::Load() {
   owner_.Reset();
   read_ = 0;
   if (!Open()) return;
-  // With the lock nobody is between the two files, and what differs is damage. Without it they still serve to read.
+  // With the lock, no other process has written to only one of the files, so any difference is damage. Without the lock
+  // the files can still be read.
   const bool locked = TryLock(LOCK_EX);
   const std::string copy = ReadAll(CopyOf(path_)), text = ReadFrom(file_, 0);
   bool damaged = false;
   std::vector<std::string_view> lines = SoundLines(text, damaged);
   if (text != copy) {
     const std::vector<std::string_view> copied = SoundLines(copy, damaged);
-    // The copy may be of a newer log, when a crash came between the two replacements. An older one tells nothing.
+    // If a crash came between the two renames in Compact, the copy belongs to a newer log. An older copy is ignored.
     if (BeginningOf(lines) <= BeginningOf(copied)) {
       const std::size_t own = lines.size();
       lines.insert(lines.end(), copied.begin(), copied.end());
@@ -249,10 +253,10 @@ void RegistryLog::Load() {
 
 meshlo::RegistryStatus RegistryLog::Append(std::string_view change) {
   for (Refresh(); file_ >= 0; Refresh()) {
-    // Appending asks no more than that nobody replaces the files meanwhile.
+    // A shared lock is enough: it only keeps other processes from replacing the files.
     if (!Lock(LOCK_SH)) return meshlo::RegistryLocked;
     if (!IsCurrentFile()) continue;
-    // Timed under the lock: a snapshot that it had to wait for is older.
+    // The time is taken under the lock, so that the line is newer than a snapshot that it had to wait for.
     const std::string line = Line(NextTime(), change);
     const bool written = WriteAll(file_, line);
     if (written) AppendTo(CopyOf(path_), line);
@@ -275,18 +279,18 @@ std::string RegistryLog::MakeSnapshot() {
   return text;
 }
 
-/// The disk may take seconds for the new files, in which others go on writing to the old ones. They wait only while
-/// what they wrote is added and the files change places.
+/// Writing the new files can take seconds, and other processes continue to append to the old ones. They have to wait
+/// only while their latest changes are added to the new files and these replace the old ones.
 void RegistryLog::Compact() {
   if (!IsCurrentFile()) return;
-  compactAbove_ = read_ * 2;  // not soon again, should it fail
+  compactAbove_ = read_ * 2;  // prevents another attempt soon after a failure
   const std::string text = MakeSnapshot();
   const std::string copy = WriteSibling(CopyOf(path_), text), log = WriteSibling(path_, text);
   if (!copy.empty() && !log.empty() && Lock(LOCK_EX)) {
     if (IsCurrentFile()) {
       std::string meanwhile;
       ReplayNew(&meanwhile);
-      // The copy first: nobody writes to it before the new log stands.
+      // The copy is replaced first: as soon as the new log is in place, other processes write to both files.
       if (AppendTo(copy, meanwhile) && AppendTo(log, meanwhile) && !::rename(copy.c_str(), CopyOf(path_).c_str()))
         ::rename(log.c_str(), path_.c_str());
     }

@@ -9,14 +9,15 @@
 
 #include "bindings/abi/Registry.h"
 
-/// The file in which the registry lives: a log of changes that several processes append to at once.
+/// The file that stores the registry: a log of changes, to which several processes may append at the same time.
 ///
-/// Each line carries its time and a checksum. A torn or damaged line is skipped and takes no other line with it, and
-/// what one of the two files has lost is read from the other. So what was stored once stays, whatever ends a write.
+/// The log has a copy, and each line has a time and a checksum. Incomplete or damaged lines are skipped, and lines that
+/// one of the two files has lost are read from the other. A stored change therefore survives whatever interrupts a
+/// later write.
 class RegistryLog {
  public:
-  /// Reset and Replay rebuild the caller's picture of what is stored; Snapshot tells it in as few changes as it
-  /// takes. Changes hold no control characters but tabs.
+  /// Reset and Replay rebuild the owner's view of the stored data. Snapshot passes that data to `add` in as few changes
+  /// as possible. The only control character that a change may contain is the tab.
   struct Owner {
     std::function<void()> Reset;
     std::function<void(std::string_view change)> Replay;
@@ -28,11 +29,11 @@ class RegistryLog {
   RegistryLog(const RegistryLog&) = delete;
   RegistryLog& operator=(const RegistryLog&) = delete;
 
-  /// Replays what was added since the last call, by this process or another.
+  /// Replays the changes that this or another process has added since the last call.
   void Refresh();
   /// Stores one change and replays it.
   meshlo::RegistryStatus Append(std::string_view change);
-  /// Puts everything onto the disk.
+  /// Makes sure that all changes are on the disk.
   bool Flush();
 
  private:
@@ -40,23 +41,23 @@ class RegistryLog {
   void Close();
   bool IsCurrentFile() const;
   bool TryLock(int mode) const;
-  /// Waits for a while.
+  /// Waits for at most LockTimeout. Returns false if another process still holds the lock.
   bool Lock(int mode) const;
-  /// Later than all that was read, also when the clock was set back.
+  /// Returns a time that is later than that of any known line, even if the clock was set back.
   std::uint64_t NextTime();
   void Replay(std::string_view line);
   void Load();
-  /// Replays what was added, and writes it to `again` as if it were added now.
+  /// Replays new lines. If `again` is given, also appends their changes to it with new times.
   void ReplayNew(std::string* again = nullptr);
-  /// The shortest log with what is in force.
+  /// Returns the shortest log that contains all current data.
   std::string MakeSnapshot();
-  /// Replaces both files by it.
+  /// Replaces both files with a snapshot.
   void Compact();
 
   const Owner owner_;
   std::string path_;
   int file_ = -1;
-  off_t read_ = 0;            // how far the log was replayed
-  off_t compactAbove_ = 0;    // the size from which a snapshot is worth a try
+  off_t read_ = 0;            // size of the part that was replayed
+  off_t compactAbove_ = 0;    // file size above which the log is compacted
   std::uint64_t newest_ = 0;  // time of the latest line read or written
 };

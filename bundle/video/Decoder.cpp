@@ -25,7 +25,7 @@ struct meshlo::CVVideoDecoder {
     Thread = std::thread([this] {
       try {
         Decode();
-      } catch (...) {  // what came so far stands
+      } catch (...) {  // the sound decoded so far is kept
       }
       Running = false;
     });
@@ -45,7 +45,7 @@ struct meshlo::CVVideoDecoder {
       if (values.empty()) break;
       const auto frames = static_cast<std::int32_t>(values.size() / 2);
       Request.Audio(Request.UserData, values.data(), frames);
-      // Only now: who waits for the end by the position has all frames then.
+      // The position changes last, so that a caller that waits for the end by the position has received all frames.
       done += frames;
       Position = static_cast<double>(done) / Sound->Rate;
     }
@@ -78,7 +78,7 @@ MESHLO_EXPORT double CVVideo_getPlaybackPosition(CVVideoDecoder* decoder) { retu
 
 MESHLO_EXPORT std::int32_t CVVideo_isDecoderRunning(CVVideoDecoder* decoder) { return decoder->Running; }
 
-// Nothing calls the other entries, but a program may insist on their presence.
+// The other entries are never called, but a program may refuse to load the library without them.
 MESHLO_EXPORT std::int64_t CVVideo_Unsupported() { return 0; }
 #define MESHLO_ENTRY(name) MESHLO_EXPORT std::int64_t name() __attribute__((alias("CVVideo_Unsupported")));
 MESHLO_VIDEO_UNUSED_ENTRIES(MESHLO_ENTRY)

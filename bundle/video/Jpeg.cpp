@@ -19,7 +19,8 @@ struct Errors {
 
 void Ignore(j_common_ptr) {}
 
-/// Everything that a failed decoding has to free lives here, outside the function that is jumped out of.
+/// Owns everything that must be freed if decoding fails. longjmp does not run the destructors of the function that it
+/// leaves.
 struct Decoder {
   Decoder() {
     Info.err = jpeg_std_error(&Error.Manager);
@@ -33,7 +34,7 @@ struct Decoder {
     jpeg_create_decompress(&Info);
     jpeg_mem_src(&Info, static_cast<const unsigned char*>(data), size);
     jpeg_read_header(&Info, TRUE);
-    // A block of 8 x 8 pixels takes a bit at the least: a larger picture cannot be in this data.
+    // A block of 8 x 8 pixels takes at least one bit, so the data cannot contain a much larger image.
     if (std::size_t{Info.image_width} * Info.image_height > size * 8 * 64 * 4) return false;
     Components = Info.num_components;
     const bool inks = Info.jpeg_color_space == JCS_CMYK || Info.jpeg_color_space == JCS_YCCK;
@@ -50,7 +51,7 @@ struct Decoder {
     return true;
   }
 
-  /// Turns cyan, magenta, yellow and black into a pixel. Files of Adobe's programs hold them inverted, as light.
+  /// Converts cyan, magenta, yellow and black to BGRA. Adobe's programs store these colours inverted.
   void MixInks() {
     for (std::size_t i = 0; i < Pixels.size(); i += 4) {
       unsigned char* p = &Pixels[i];

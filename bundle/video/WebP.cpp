@@ -23,7 +23,8 @@ std::vector<std::uint8_t> ReadFile(const char* fileName) {
 
 MESHLO_EXPORT std::int32_t CVVideo_LoadBitmap(const char* fileName, void* userData,
                                               meshlo::CVVideoBitmapCallback* callback) {
-  // A plain area takes next to no data, so a file may be small for its picture, but not for one of any size.
+  // Plain areas take almost no data, so a small file may contain a large image. Only very large ones are limited by the
+  // size of the file.
   constexpr std::size_t ordinaryPixels = 1 << 24, mostPerByte = 4096;
   const std::vector<std::uint8_t> bytes = ReadFile(fileName);
   int width = 0, height = 0;

@@ -45,7 +45,7 @@ TEST_F(AnimationTimer, RunsWhatIsRegisteredOncePerFrame) {
   EXPECT_EQ(first.Start(), AnimationStarted);
   EXPECT_EQ(first.Start(), AnimationAlreadyRuns);
   EXPECT_EQ(second.Start(), AnimationStarted);
-  // One removes itself and the other, and a third begins, all from inside a frame.
+  // During a frame, the first animation removes itself and the second, and starts a third.
   Animation third{timer_};
   first.Then = [&] {
     if (first.Frames < 3) return;

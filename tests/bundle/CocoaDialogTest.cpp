@@ -4,7 +4,7 @@
 using namespace meshlo;
 using namespace meshlo::testing;
 
-/// Dialogs, menus, the clipboard and drags, with answers prepared where a user would be asked.
+/// Dialogs, menus, the clipboard and drags. Prepared answers take the place of the user.
 class CocoaDialog : public CocoaTest {
  protected:
   static TBridgeList Texts(std::initializer_list<StringView> texts) {

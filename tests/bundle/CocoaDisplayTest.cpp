@@ -9,7 +9,7 @@ using namespace meshlo::testing;
 
 using CocoaDisplay = Displayed<CocoaTest>;
 
-/// A plug-in's own window, in the corner of one of ours.
+/// A plug-in's window in the corner of one of ours.
 class ForeignEditor {
  public:
   static constexpr std::uint32_t Color = 0xC0FFEE;
@@ -113,7 +113,7 @@ TEST_F(CocoaDisplay, AsksTheSourceBeforeEachDrop) {
     auto& drag = event.As<BridgeDrag>();
     drag.Effect = DropEffect::Copy;
     if (drag.Action == BridgeDrag::Dropped || drag.Phase == DragPhase::End) return;
-    if (++offers > 5) return;  // the button is up
+    if (++offers > 5) return;  // the button has been released
     UseMouse(offers < 5 ? PointerEvent::Move : PointerEvent::Release, 200 + offers, 150);
   };
   window.Show();
@@ -173,7 +173,7 @@ TEST_F(CocoaDisplay, SendsKeysAsAMacKeyboardDoes) {
   window.Show();
   constexpr int A = 30, Up = 103;
   ASSERT_TRUE(RunUntil([&] {
-    if (keys.empty()) PressKey(A);  // the keyboard arrives once the window is on the screen
+    if (keys.empty()) PressKey(A);  // the window receives keys only once it is on the screen
     return !keys.empty();
   }));
   EXPECT_EQ(keys[0].KeyCode, 0);
@@ -231,7 +231,7 @@ TEST_F(CocoaDisplay, HandsKeysThatNobodyUsesToAForeignWindow) {
   window.Show();
   const ForeignEditor editor(window);
   EXPECT_TRUE(RunUntil([&] {
-    PressKey(A);  // the keyboard arrives once the window is on the screen
+    PressKey(A);  // the window receives keys only once it is on the screen
     return CountForeignKeys() > 0;
   }));
   events.Then = [](TEventData& event) { event.Result = 1; };
@@ -253,7 +253,7 @@ TEST_F(CocoaDisplay, HearsOfEscapeAndSavingAlsoWhenAForeignWindowHasTheKeyboard)
   window.Show();
   const ForeignEditor editor(window);
   ASSERT_TRUE(RunUntil([&] { return ScreenPixel(120, 120) == ForeignEditor::Color; }));
-  ClickWithMouse(120, 120);  // it lies under the mouse, which decides inside a window
+  ClickWithMouse(120, 120);  // the foreign window receives keys only while the mouse is over it
   EXPECT_TRUE(RunUntil([&] {
     TypeKey(A);
     return CountForeignKeys() > 0;
@@ -261,7 +261,7 @@ TEST_F(CocoaDisplay, HearsOfEscapeAndSavingAlsoWhenAForeignWindowHasTheKeyboard)
   EXPECT_EQ(events.Count(WindowEvent::KeyDown), 0);
   TypeKey(Escape);
   EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; }));
-  for (const int lock : {CapsLock, NumLock, CapsLock, NumLock}) {  // each alone, and both
+  for (const int lock : {CapsLock, NumLock, CapsLock, NumLock}) {  // each lock alone, then both
     events.Kinds.clear();
     TypeKey(S, true);
     EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; }));
@@ -283,7 +283,7 @@ TEST_F(CocoaDisplay, GetsTheKeyboardBackThatAWindowManagerGaveToAnotherWindowMea
   closed.Show(false);
   FocusWindowAt(150, 150);
   constexpr int A = 30;
-  TypeKey(A);  // the server heeds only a request that is newer than the change
+  TypeKey(A);  // the server accepts a request for the focus only if it is newer than the last change
   EXPECT_TRUE(isKeyLater(inner));
 }
 

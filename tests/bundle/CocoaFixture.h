@@ -19,7 +19,7 @@ class CocoaTest : public ::testing::Test {
   }
   void TearDown() override { Cocoa.QNApplicationRelease(app_); }
 
-  /// Runs the run loop until the condition holds; false after twenty seconds.
+  /// Runs the run loop until the condition is true. Returns false after twenty seconds.
   bool RunUntil(const std::function<bool()>& condition) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
     while (!condition()) {
@@ -32,7 +32,7 @@ class CocoaTest : public ::testing::Test {
   BridgeHandle app_ = nullptr;
 };
 
-/// Keeps the events of one bridge object, and can do something with each.
+/// Records the events of a bridge object and calls `Then` for each of them.
 class EventLog {
  public:
   explicit EventLog(BridgeHandle object) : object_(object) {

@@ -138,7 +138,7 @@ TEST_F(CocoaObject, SharesOneStateRecordPerApplication) {
 
 namespace {
 
-/// Ends after everything that was registered while the program ran, as a library does.
+/// Destroyed after everything that was registered while the program ran, like a library that is unloaded at the end.
 struct LateModule {
   ~LateModule() {
     if (!App) return;
@@ -157,5 +157,5 @@ TEST_F(CocoaObject, SurvivesModulesThatAreUnloadedAfterTheEnd) {
   lateModule.App = Cocoa.QNApplicationCreate();
   lateModule.Window = Cocoa.QNWindowCreate(lateModule.App, 0, {0, 0, 10, 10});
   lateModule.Cursor = Cocoa.QNCursorCreateStandard(-2);
-  EXPECT_NE(lateModule.Window, nullptr);  // the rest happens when this process ends
+  EXPECT_NE(lateModule.Window, nullptr);  // the destructor of LateModule checks the rest
 }

@@ -12,12 +12,12 @@ namespace {
 constexpr int Width = 120, Height = 90;
 constexpr std::uint32_t Background = 0xFFF0F0F0;
 
-/// A view that shows where on it each pixel lies, so that one that is out of place is seen.
+/// A view whose pixels depend on their position, so that a misplaced pixel is noticed.
 struct Patterned {
   BridgeHandle View = nullptr;
   std::uint32_t Color = 0;
   TPoint Scrolled;
-  bool Transparent = false;  // every other pixel shows what lies behind
+  bool Transparent = false;  // every other pixel shows what is behind the view
 
   bool Covers(int x, int y) const { return !Transparent || ((x - Scrolled.X) ^ (y - Scrolled.Y)) & 1; }
   std::uint32_t At(int x, int y) const {
@@ -47,7 +47,7 @@ using Picture = std::vector<std::uint32_t>;
 
 class CocoaPaint : public CocoaTest {
  protected:
-  /// What the window has to show, worked out the slow way.
+  /// Computes what the window must show, in a simple but slow way.
   void Draw(BridgeHandle view, TPoint origin, TRect clip, Picture& picture) {
     const TRect frame = ObjectGetPropRect(view, ViewProp::Frame);
     clip = Intersection(clip, {origin.X, origin.Y, origin.X + frame.Width(), origin.Y + frame.Height()});
@@ -79,7 +79,7 @@ TEST_F(CocoaPaint, ShowsTheSameAsIfAllWerePaintedAnew) {
   };
   TestWindow window(app_, {0, 0, Width, Height});
   window.Show();
-  // One pixel in the last corner, from which all others can be read.
+  // A view of one pixel in the bottom right corner. All other pixels of the window can be read from there.
   Picture shown;
   const BridgeHandle corner = Cocoa.QNControlCreate(app_, {Width - 1, Height - 1, 1, 1});
   EventLog reader(corner);
@@ -142,7 +142,7 @@ TEST_F(CocoaPaint, ShowsTheSameAsIfAllWerePaintedAnew) {
       default:
         break;
     }
-    if (below(3)) continue;  // several changes are painted at once
+    if (below(3)) continue;  // several changes are painted together
     Cocoa.QNControlUpdate(window.Root);
     Picture wanted(Width * Height, Background);
     Draw(window.Root, {}, {0, 0, Width, Height}, wanted);

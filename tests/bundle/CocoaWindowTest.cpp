@@ -224,7 +224,7 @@ TEST_F(CocoaWindow, HandsKeyStateAndFocusOverAtOnce) {
   EXPECT_EQ(ObjectGetPropHandle(second.Window, WindowProp::FocusedView), second.Root);
   BridgeInput key;
   key.Kind = BridgeInput::KeyDown;
-  Cocoa.QNSendInput(first.Window, &key);  // as for a menu, whose keys arrive at the window that opened it
+  Cocoa.QNSendInput(first.Window, &key);  // as for a menu: its keys arrive at the window that opened it
   EXPECT_EQ(secondEvents.Count(WindowEvent::KeyDown), 1);
   EXPECT_EQ(firstEvents.Count(WindowEvent::KeyDown), 0) << "also when the other has no use for them";
 
@@ -315,7 +315,7 @@ TEST_F(CocoaWindow, KeepsInputFromOtherWindowsWhileOneIsModal) {
     BridgeDrag drag;
     Cocoa.QNSendDrag(behind.Window, &drag);
     EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(270, 50, 0), Cocoa.QNWindowGetNumber(modal.Window)) << "over floating ones";
-    EXPECT_EQ(behindEvents.Count(WindowEvent::Mouse), 0);  // it may hear of the pointer over it once the other closes
+    EXPECT_EQ(behindEvents.Count(WindowEvent::Mouse), 0);  // it may receive a mouse move once the modal one closes
     Cocoa.QNWindowClose(modal.Window);
   };
   Cocoa.QNWindowShowModal(modal.Window, 0);
@@ -423,7 +423,7 @@ TEST_F(CocoaWindow, LeavesNothingOfAThousandWindows) {
     }
     Cocoa.QNApplicationProcessMessages(app_);
   };
-  for (int i = 0; i < 10; ++i) openAndCloseThousand();  // the toolkit's tables grow to their size
+  for (int i = 0; i < 10; ++i) openAndCloseThousand();  // Qt's tables grow to their final size
   const auto before = mallinfo2().uordblks;
   openAndCloseThousand();
   EXPECT_LT(mallinfo2().uordblks, before + 10'000);
