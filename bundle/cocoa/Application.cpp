@@ -25,7 +25,7 @@ namespace meshlo::cocoa {
 namespace {
 
 QApplication* ownApplication = nullptr;
-bool ended = false;
+bool qtEnded = false;
 
 std::vector<Application*>& Applications() {
   static auto* applications = new std::vector<Application*>;
@@ -92,15 +92,15 @@ QIcon DrawIcon() {
 /// Called when Qt begins to shut down, which destroys its static objects in no defined order. Our own objects are not
 /// deleted, but modules that are unloaded later can no longer reach them. Only the application objects stay valid,
 /// because modules share their state.
-void EndToolkit() {
-  ended = true;
-  ForgetAll([](const Object& object) { return dynamic_cast<const Application*>(&object) == nullptr; });
+void OnQtShutdown() {
+  qtEnded = true;
+  InvalidateHandles([](const Object& object) { return dynamic_cast<const Application*>(&object) == nullptr; });
 }
 
 void CreateApplication() {
   // Qt exits the process if it cannot connect to a display, so this is checked first.
-  const QByteArray wished = qgetenv("QT_QPA_PLATFORM");
-  const bool offscreen = wished == "offscreen" || !CanReachX11();
+  const QByteArray requested = qgetenv("QT_QPA_PLATFORM");
+  const bool offscreen = requested == "offscreen" || !CanReachX11();
   static char program[] = "Meshlo", platformOption[] = "-platform", themeOption[] = "-platformtheme";
   static char platform[] = "offscreen", x11[] = "xcb", theme[] = "generic";
   static char* arguments[] = {program, platformOption, offscreen ? platform : x11, themeOption, theme, nullptr};
@@ -124,7 +124,7 @@ void CreateApplication() {
   SurviveX11Errors();
   ownApplication->setQuitOnLastWindowClosed(false);
   ownApplication->setWindowIcon(DrawIcon());
-  std::atexit(EndToolkit);
+  std::atexit(OnQtShutdown);
 }
 
 }  // namespace
@@ -142,13 +142,13 @@ void Application::GetProperty(int id, const PropertyBuffer& buffer) {
 
 bool StartApplication() {
   static bool watching = false;
-  if (ended) return false;
+  if (qtEnded) return false;
   if (!QCoreApplication::instance()) CreateApplication();
   StartPosting();
   if (!qobject_cast<QGuiApplication*>(QCoreApplication::instance())) return false;
   if (!std::exchange(watching, true)) {
     WatchNativeFocus();
-    qAddPostRoutine(EndToolkit);  // an application that is not ours may be deleted before the process exits
+    qAddPostRoutine(OnQtShutdown);  // an application that is not ours may be deleted before the process exits
     if (ownApplication && HasX11()) EnlargeDialogs();
   }
   return true;

@@ -84,18 +84,18 @@ QMessageBox::Icon IconOf(std::uint8_t type) {
 
 /// Waits until the closed dialog has left the screen and the windows behind it are painted. Long work on the main
 /// thread may follow.
-void ShowWhatWasCovered() {
-  constexpr int millisecondsOfWindowManager = 50;
+void RepaintUncoveredWindows() {
+  constexpr int settleMilliseconds = 50;
   if (QWidget* completions = QApplication::activePopupWidget()) completions->close();
   QEventLoop loop;
-  QTimer::singleShot(millisecondsOfWindowManager, &loop, &QEventLoop::quit);
+  QTimer::singleShot(settleMilliseconds, &loop, &QEventLoop::quit);
   loop.exec(QEventLoop::ExcludeUserInputEvents);
 }
 
 int RunDialog(QDialog& dialog, BridgeHandle window) {
   AttachTo(dialog, window);
   const int result = dialog.exec();
-  ShowWhatWasCovered();
+  RepaintUncoveredWindows();
   ReclaimKeyboard();
   FindMouseAgain();
   return result;
@@ -128,7 +128,7 @@ struct TypeGroup {
   QStringList Extensions;
 
   QString Filter() const { return QStringLiteral("%1 (*.%2)").arg(Description, Extensions.join(" *.")).trimmed(); }
-  bool Holds(std::int64_t type) const { return type >= FirstType && type < FirstType + Extensions.size(); }
+  bool Contains(std::int64_t type) const { return type >= FirstType && type < FirstType + Extensions.size(); }
 };
 
 std::vector<TypeGroup> GroupsOf(BridgePanel& panel) {
@@ -141,7 +141,7 @@ std::vector<TypeGroup> GroupsOf(BridgePanel& panel) {
     // Patterns in brackets are removed from the description, because Filter adds them again.
     const QString description =
         described ? FromBridge(panel.Descriptions->StringAt(i)).section('(', 0, 0).trimmed() : "";
-    if (groups.empty() || description != groups.back().Description || !groups.back().Holds(i - 1)) {
+    if (groups.empty() || description != groups.back().Description || !groups.back().Contains(i - 1)) {
       groups.push_back({description, i, {}});
     }
     groups.back().Extensions += type;
@@ -161,9 +161,9 @@ class FileDialog : public QFileDialog {
   void accept() override {
     auto* edit = findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
     const QString name = edit ? edit->text() : QString(), suffix = Suffix ? Suffix() : QString();
-    const bool hasOne = std::ranges::any_of(
+    const bool hasSuffix = std::ranges::any_of(
         Suffixes, [&name](const QString& offered) { return name.endsWith('.' + offered, Qt::CaseInsensitive); });
-    if (!name.isEmpty() && !suffix.isEmpty() && !hasOne && !QFileInfo(directory(), name).isDir()) {
+    if (!name.isEmpty() && !suffix.isEmpty() && !hasSuffix && !QFileInfo(directory(), name).isDir()) {
       edit->setText(name + '.' + suffix);
     }
     if (edit && acceptMode() == AcceptSave) edit->setText(NameOnDisk(edit->text()));
@@ -213,14 +213,14 @@ std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
   for (const TypeGroup& group : groups) filters += group.Filter();
   if (!filters.isEmpty()) dialog.setNameFilters(filters);
   for (const TypeGroup& group : groups) {
-    if (group.Holds(panel.TypeIndex)) dialog.selectNameFilter(group.Filter());
+    if (group.Contains(panel.TypeIndex)) dialog.selectNameFilter(group.Filter());
   }
   // The requested type if the chosen group contains it, otherwise the first type of that group.
   const auto selectedType = [&]() -> std::int64_t {
     const auto chosen = filters.indexOf(dialog.selectedNameFilter());
     if (chosen < 0) return 0;
     const TypeGroup& group = groups[static_cast<std::size_t>(chosen)];
-    return group.Holds(panel.TypeIndex) ? panel.TypeIndex : group.FirstType;
+    return group.Contains(panel.TypeIndex) ? panel.TypeIndex : group.FirstType;
   };
   if (const QString name = FromBridge(panel.FileName); !name.isEmpty()) dialog.selectFile(name);
   if (save && !groups.empty()) {
@@ -234,7 +234,7 @@ std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
   const QString written = QFileInfo(answer.Files.value(0)).suffix().toLower();
   for (const TypeGroup& group : groups) {
     const auto named = group.Extensions.indexOf(written);
-    if (group.Holds(answer.TypeIndex) && named >= 0) answer.TypeIndex = group.FirstType + named;
+    if (group.Contains(answer.TypeIndex) && named >= 0) answer.TypeIndex = group.FirstType + named;
   }
   return answer;
 }

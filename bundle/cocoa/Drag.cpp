@@ -134,7 +134,7 @@ class ForeignDrop : public QObject {
 
 /// Offers files that no view accepts to the plug-in's editor under the pointer. The program from which they are dragged
 /// cannot find the editor, because it is inside our window. Returns whether the editor accepts files.
-bool HandToEditor(Window& surface, const QDropEvent& drop, bool dropped) {
+bool OfferToEditor(Window& surface, const QDropEvent& drop, bool dropped) {
   if (!HasX11() || !drop.mimeData()->hasUrls() || !(drop.possibleActions() & Qt::CopyAction)) return false;
   const QPoint point = surface.Frame().topLeft() + drop.position().toPoint();
   const std::uintptr_t target = Editor::FindDropTarget(surface, point);
@@ -161,7 +161,7 @@ void HandleDrop(Window& surface, QDropEvent& drop, bool dropped) {
     drop.setDropAction(pair.Native);
     return drop.accept();
   }
-  if (HandToEditor(surface, drop, dropped)) {
+  if (OfferToEditor(surface, drop, dropped)) {
     drop.setDropAction(Qt::CopyAction);
     return drop.accept();
   }
@@ -230,7 +230,7 @@ std::int32_t QNRunDrag(const BridgeDragData* data, std::int32_t allowed, BridgeD
   Window* const source = PressedWindow() ? PressedWindow() : KeyWindow();
   if (!source || IsOffscreen()) return DropEffect::None;
   NativeWindow& native = source->Surface().Native();
-  const NativeWindow::Use use(native);
+  const NativeWindow::KeepAlive keepAlive(native);
   auto* mime = new QMimeData;
   QList<QUrl> urls;
   for (std::int32_t i = 0; data->Files && i < data->Files->Count; ++i) {

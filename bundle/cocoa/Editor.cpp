@@ -118,13 +118,13 @@ void Editor::FollowView() {
   native_->setVisible(parent && view_->Visible() && !place_.isEmpty());
 }
 
-void Editor::LeaveNative(const QWindow& window) {
+void Editor::DetachFrom(const QWindow& window) {
   for (const Editor* editor : Editors()) {
     if (editor->native_->parent() == &window) editor->native_->setParent(nullptr);
   }
 }
 
-void Editor::ViewGone() {
+void Editor::ViewDeleted() {
   view_ = nullptr;
   native_->hide();
   native_->setParent(nullptr);

@@ -42,8 +42,8 @@ class Editor {
   /// Called when the view was moved, shown or hidden, or belongs to another window.
   void FollowView();
   /// Detaches all editors from a native window that is about to be recreated. FollowView attaches them again.
-  static void LeaveNative(const QWindow& window);
-  void ViewGone();
+  static void DetachFrom(const QWindow& window);
+  void ViewDeleted();
 
  private:
   bool ShownIn(const class Window& surface) const;

@@ -57,9 +57,9 @@ struct InputState {
   WindowDrag Dragging;
   Pinch Fingers;
   std::set<int> KeysDown;
-  std::uint64_t Modifiers = 0;           // MouseFlag bits
-  bool Seen = false;                     // whether there was any input yet
-  std::optional<QPoint> MadeUpPosition;  // from QNSendInput, until the real mouse moves
+  std::uint64_t Modifiers = 0;              // MouseFlag bits
+  bool HasInput = false;                    // whether there was any input yet
+  std::optional<QPoint> SimulatedPosition;  // from QNSendInput, until the real mouse moves
 };
 
 InputState& State() {
@@ -124,7 +124,7 @@ bool DragWindow(std::int64_t action) {
 /// `position` is in the surface's pixels. Returns whether the event was consumed.
 bool SendMouse(Window& surface, BridgeMouse mouse, const QPoint& position) {
   // Sent last, because the handler may delete the window.
-  const auto tellOfDrag = qScopeGuard([dragged = State().Dragging.Window] {
+  const auto sendDragEnded = qScopeGuard([dragged = State().Dragging.Window] {
     Window* window = FindAs<Window>(dragged);
     if (window && State().Dragging.Window != dragged) window->Send(WindowEvent::DragEnded);
   });
@@ -157,7 +157,7 @@ bool SendMouse(Window& surface, BridgeMouse mouse, const QPoint& position) {
 
 void NoteModifiers(Qt::KeyboardModifiers modifiers) {
   State().Modifiers = FlagsOf(modifiers);
-  State().Seen = true;
+  State().HasInput = true;
 }
 
 /// Forgets buttons that are no longer held. Their release may have gone elsewhere, such as to a dialog that opened
@@ -169,7 +169,7 @@ void ForgetReleased(Qt::MouseButtons held) {
 
 bool HandleMouse(Window& surface, const QMouseEvent& event) {
   NoteModifiers(event.modifiers());
-  State().MadeUpPosition.reset();
+  State().SimulatedPosition.reset();
   BridgeMouse mouse;
   const bool press = event.type() == QEvent::MouseButtonPress;
   mouse.Action = press                                        ? MouseAction::Down
@@ -195,7 +195,7 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
 /// one: they react only once the mouse really moves.
 void FindMouse(Window& surface, const QPoint& position) {
   if (surface.Native().type() == Qt::ToolTip) return;
-  if (!State().MadeUpPosition) ForgetReleased(QGuiApplication::mouseButtons());
+  if (!State().SimulatedPosition) ForgetReleased(QGuiApplication::mouseButtons());
   BridgeMouse mouse;
   mouse.Action = MouseAction::Move;
   mouse.Flags = State().Modifiers;
@@ -251,19 +251,21 @@ bool SendKey(Window& surface, int kind, BridgeKey key) {
 }
 
 /// Returns whether keys that arrive at this native window are for its own content.
-bool HasKeys(Window& surface) { return !surface.Blocked() && (!KeyWindow() || &KeyWindow()->Surface() == &surface); }
+bool ReceivesKeys(Window& surface) {
+  return !surface.Blocked() && (!KeyWindow() || &KeyWindow()->Surface() == &surface);
+}
 
 /// Sends a key that the program has not used to a plug-in's editor. Most plug-ins receive keys only from the window
 /// system, and the window system sends them only while the mouse is over the editor.
 bool SendToEditor(BridgeHandle surface, const QKeyEvent& event) {
   Window* window = FindAs<Window>(surface);
-  return window && HasKeys(*window) && Editor::SendKey(*window, event);
+  return window && ReceivesKeys(*window) && Editor::SendKey(*window, event);
 }
 
 bool HandleKey(Window& surface, const QKeyEvent& event) {
   const bool down = event.type() == QEvent::KeyPress;
   const int macKey = MacKeyOf(event);
-  State().Seen = true;
+  State().HasInput = true;
   if (down) {
     State().KeysDown.insert(macKey);
   } else if (!event.isAutoRepeat() && State().KeysDown.erase(macKey) == 0) {
@@ -295,11 +297,11 @@ bool HandleComposed(Window& surface, const QInputMethodEvent& event) {
 /// Fingers that zoom also rotate a little, and vice versa. Only the movement that exceeds its threshold first is
 /// reported.
 bool HandleGesture(Window& surface, const QNativeGestureEvent& event) {
-  constexpr double LeastSpread = 0.05, LeastTurn = 10;
+  constexpr double SpreadThreshold = 0.05, TurnThreshold = 10;
   Pinch& pinch = State().Fingers;
   BridgeGesture gesture;
   gesture.Phase = EventPhase::Changed;
-  bool inEarnest = false;
+  bool isDeliberate = false;
   switch (event.gestureType()) {
     case Qt::BeginNativeGesture:
       pinch = {};
@@ -312,18 +314,18 @@ bool HandleGesture(Window& surface, const QNativeGestureEvent& event) {
       gesture.Kind = BridgeGesture::Zoom;
       gesture.Magnification = event.value();
       pinch.Scale += event.value();
-      inEarnest = std::abs(pinch.Scale - 1) >= LeastSpread;
+      isDeliberate = std::abs(pinch.Scale - 1) >= SpreadThreshold;
       break;
     case Qt::RotateNativeGesture:
       gesture.Kind = BridgeGesture::Rotation;
       gesture.Value = -event.value();
       pinch.Angle += event.value();
-      inEarnest = std::abs(pinch.Angle) >= LeastTurn;
+      isDeliberate = std::abs(pinch.Angle) >= TurnThreshold;
       break;
     default:
       return false;
   }
-  if (!pinch.Kind && inEarnest) {
+  if (!pinch.Kind && isDeliberate) {
     pinch.Kind = gesture.Kind;
     gesture.Phase = EventPhase::Began;
   }
@@ -390,7 +392,7 @@ bool HandleInput(Window& surface, QEvent& event) {
   }
 }
 
-bool ComposesCharacters(Window& surface) { return !HasKeys(surface) || !Editor::ListensToKeys(surface); }
+bool ComposesCharacters(Window& surface) { return !ReceivesKeys(surface) || !Editor::ListensToKeys(surface); }
 
 Window* PressedWindow() { return FindAs<Window>(State().Pressed); }
 
@@ -425,8 +427,8 @@ View* ViewAt(Window& surface, const QPoint& position) {
 }
 
 QPoint PointerPosition() {
-  const auto& madeUp = State().MadeUpPosition;
-  return madeUp ? *madeUp : QCursor::pos();
+  const auto& simulated = State().SimulatedPosition;
+  return simulated ? *simulated : QCursor::pos();
 }
 
 }  // namespace meshlo::cocoa
@@ -437,7 +439,7 @@ using namespace cocoa;
 
 std::int32_t QNCurrentEventFlags(std::uint64_t* flags) {
   *flags = EventFlags();
-  return State().Seen;
+  return State().HasInput;
 }
 
 std::int32_t QNKeyIsDown(std::int64_t keyCode) {
@@ -452,7 +454,7 @@ void QNScreenGetCursorPos(BridgePoint* point) {
 
 void QNScreenSetCursorPos(double x, double y) {
   const QPoint position(static_cast<int>(x), static_cast<int>(y));
-  if (State().MadeUpPosition) State().MadeUpPosition = position;
+  if (State().SimulatedPosition) State().SimulatedPosition = position;
   QCursor::setPos(position);
 }
 
@@ -468,7 +470,7 @@ std::int64_t QNSendInput(BridgeHandle window, const BridgeInput* input) {
   Window* found = FindAs<Window>(window);
   if (!found || !found->Visible()) return 0;
   InputState& state = State();
-  state.Seen = true;
+  state.HasInput = true;
   state.Modifiers = input->Flags & ~MouseFlag::Buttons;
   Window& surface = found->Surface();
   if (input->Kind == BridgeInput::KeyDown || input->Kind == BridgeInput::KeyUp) {
@@ -488,7 +490,7 @@ std::int64_t QNSendInput(BridgeHandle window, const BridgeInput* input) {
   mouse.Flags = state.Modifiers | (input->Clicks == 2 ? MouseFlag::Double : 0);
   SetWheelDeltas(mouse, input->DeltaX, input->DeltaY);
   const QPoint position = found->Root().Origin() + QPoint(static_cast<int>(input->X), static_cast<int>(input->Y));
-  state.MadeUpPosition = surface.Frame().topLeft() + position;
+  state.SimulatedPosition = surface.Frame().topLeft() + position;
   return SendMouse(surface, mouse, position);
 }
 

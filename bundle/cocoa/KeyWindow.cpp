@@ -22,7 +22,7 @@ Window* keyWindow = nullptr;
 bool active = false;
 
 struct Request {
-  const NativeWindow* For = nullptr;  // only compared, never dereferenced
+  const NativeWindow* Target = nullptr;  // only compared, never dereferenced
   bool IsRepeated = false;
   QTimer Settled;
 
@@ -62,7 +62,7 @@ void ChangeKey(Window* window) {
 
 /// Returns the visible window that was key last and is not blocked, or nullptr. With `surface`, only windows that are
 /// shown in that native window count.
-Window* LastKey(const NativeWindow* surface) {
+Window* LastKeyWindow(const NativeWindow* surface) {
   for (Window* window : History()) {
     if (window->Visible() && !window->Blocked() && (!surface || &window->Surface().Native() == surface)) return window;
   }
@@ -104,7 +104,7 @@ void NativeFocusChanged(QWindow* focus) {
     modal->SetZOrder(true);
     return SetKeyWindow(modal);
   }
-  Window* last = LastKey(native);
+  Window* last = LastKeyWindow(native);
   ChangeKey(last ? last : native->Owner());
 }
 
@@ -143,7 +143,7 @@ void SetKeyWindow(Window* window) {
 void LeaveKeyWindow(Window& window) {
   if (keyWindow != &window) return;
   std::erase(History(), &window);
-  Window* next = LastKey(nullptr);
+  Window* next = LastKeyWindow(nullptr);
   History().push_back(&window);
   SetKeyWindow(next);
 }
@@ -152,7 +152,7 @@ void ForgetKeyWindow(Window& window) {
   std::erase(History(), &window);
   if (keyWindow != &window) return;
   keyWindow = nullptr;
-  SetKeyWindow(LastKey(nullptr));
+  SetKeyWindow(LastKeyWindow(nullptr));
 }
 
 void ReclaimKeyboard() {
@@ -162,9 +162,9 @@ void ReclaimKeyboard() {
   const QWindow* focus = QGuiApplication::focusWindow();
   const bool hasKeyboard = focus && (focus == &native || native.isAncestorOf(focus, QWindow::ExcludeTransients));
   Request& request = LastRequest();
-  const bool losesIt = request.IsRecent() && request.For != &native;  // to the window of that request
-  if (!native.isVisible() || (hasKeyboard && !losesIt)) return;
-  request.For = &native;
+  const bool losesKeyboard = request.IsRecent() && request.Target != &native;  // to the window of that request
+  if (!native.isVisible() || (hasKeyboard && !losesKeyboard)) return;
+  request.Target = &native;
   request.IsRepeated = false;
   request.Settled.start(SettleMilliseconds);
   native.requestActivate();

@@ -29,7 +29,7 @@ void NativeWindow::Detach() {
   owner_ = nullptr;
   settle_.stop();
   hide();
-  if (uses_ == 0) delete this;
+  if (keepAlives_ == 0) delete this;
 }
 
 void NativeWindow::Place(const QRect& geometry) {
@@ -41,13 +41,13 @@ void NativeWindow::Place(const QRect& geometry) {
 void NativeWindow::GeometryChanged() {
   if (!owner_ || geometry() == owner_->Frame() || !isVisible()) return;
   if (placed_.isValid() && !placed_.hasExpired(SettleMilliseconds)) return settle_.start(SettleMilliseconds);
-  const Use use(*this);
+  const KeepAlive keepAlive(*this);
   owner_->NativeMoved(geometry());
 }
 
 bool NativeWindow::event(QEvent* event) {
   if (!owner_) return QWindow::event(event);
-  const Use use(*this);
+  const KeepAlive keepAlive(*this);
   switch (event->type()) {
     case QEvent::Expose:
       // The window manager may not have known the main window when the owners of the tools were set.

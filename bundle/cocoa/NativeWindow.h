@@ -18,14 +18,14 @@ class NativeWindow : public QWindow {
 
   /// Keeps a native window in memory as long as this object exists. The handler of an event may delete the window, even
   /// from the run loop of a dialog that the handler opens.
-  class Use {
+  class KeepAlive {
    public:
-    explicit Use(NativeWindow& window) : window_(window) { ++window_.uses_; }
-    ~Use() {
-      if (--window_.uses_ == 0 && !window_.owner_) window_.deleteLater();
+    explicit KeepAlive(NativeWindow& window) : window_(window) { ++window_.keepAlives_; }
+    ~KeepAlive() {
+      if (--window_.keepAlives_ == 0 && !window_.owner_) window_.deleteLater();
     }
-    Use(const Use&) = delete;
-    Use& operator=(const Use&) = delete;
+    KeepAlive(const KeepAlive&) = delete;
+    KeepAlive& operator=(const KeepAlive&) = delete;
 
    private:
     NativeWindow& window_;
@@ -45,7 +45,7 @@ class NativeWindow : public QWindow {
   class Window* owner_;
   QElapsedTimer placed_;
   QTimer settle_;
-  int uses_ = 0;
+  int keepAlives_ = 0;
   bool exposed_ = false;
 };
 

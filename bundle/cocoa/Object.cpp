@@ -21,23 +21,23 @@ struct PostedMessage {
 
 /// Never deleted, because handles are looked up even while the process exits.
 struct Registry {
-  struct Found {
+  struct CacheEntry {
     const void* Handle = nullptr;
     Object* Target = nullptr;
   };
 
-  Found& RecentPlace(const void* handle) {
-    return Recent[reinterpret_cast<std::uintptr_t>(handle) / HandleStep % Recent.size()];
+  CacheEntry& CacheEntryFor(const void* handle) {
+    return Cache[reinterpret_cast<std::uintptr_t>(handle) / HandleStep % Cache.size()];
   }
   void Remove(const void* handle) {
     Objects.erase(handle);
-    if (Found& recent = RecentPlace(handle); recent.Handle == handle) recent = {};
+    if (CacheEntry& cached = CacheEntryFor(handle); cached.Handle == handle) cached = {};
   }
 
   std::mutex Lock;
-  std::array<Found, 1024> Recent;  // a cache: every call begins with a lookup, mostly of the same few objects
+  std::array<CacheEntry, 1024> Cache;  // every call begins with a lookup, mostly of the same few objects
   std::unordered_map<const void*, Object*> Objects;
-  std::unordered_map<const void*, Object*> Forgotten;  // invalid, but listed here so that leak checkers can reach them
+  std::unordered_map<const void*, Object*> Invalidated;  // only so that leak checkers can reach them
   std::uintptr_t Next = FirstHandle;
   std::deque<PostedMessage> Posted;
   QObject* Deliverer = nullptr;
@@ -90,7 +90,7 @@ Object::Object() {
   registry.Objects.emplace(handle_, this);
 }
 
-void Object::Vanish() {
+void Object::InvalidateHandle() {
   Registry& registry = TheRegistry();
   const std::scoped_lock lock(registry.Lock);
   registry.Remove(handle_);
@@ -123,31 +123,31 @@ void Object::SetEventHandler(BridgeCallback callback, void* data) {
 }
 
 void Object::GetProperty(int id, const PropertyBuffer& buffer) {
-  const auto kept = kept_.find(id);
-  buffer.Put(kept == kept_.end() ? Kept{} : kept->second);
+  const auto stored = storedValues_.find(id);
+  buffer.Put(stored == storedValues_.end() ? StoredValue{} : stored->second);
 }
 
-void Object::SetProperty(int id, const PropertyBuffer& buffer) { kept_[id] = buffer.Take<Kept>(); }
+void Object::SetProperty(int id, const PropertyBuffer& buffer) { storedValues_[id] = buffer.Take<StoredValue>(); }
 
 Object* Find(const void* handle) {
   Registry& registry = TheRegistry();
   const std::scoped_lock lock(registry.Lock);
-  Registry::Found& recent = registry.RecentPlace(handle);
-  if (recent.Handle != handle) {
+  Registry::CacheEntry& cached = registry.CacheEntryFor(handle);
+  if (cached.Handle != handle) {
     const auto found = registry.Objects.find(handle);
     if (found == registry.Objects.end()) return nullptr;
-    recent = {handle, found->second};
+    cached = {handle, found->second};
   }
-  return recent.Target;
+  return cached.Target;
 }
 
-void ForgetAll(bool (*test)(const Object&)) {
+void InvalidateHandles(bool (*test)(const Object&)) {
   Registry& registry = TheRegistry();
   const std::scoped_lock lock(registry.Lock);
-  registry.Recent = {};
+  registry.Cache = {};
   for (auto entry = registry.Objects.begin(); entry != registry.Objects.end();) {
     const auto next = std::next(entry);
-    if (test(*entry->second)) registry.Forgotten.insert(registry.Objects.extract(entry));
+    if (test(*entry->second)) registry.Invalidated.insert(registry.Objects.extract(entry));
     entry = next;
   }
 }

@@ -54,17 +54,17 @@ class Object {
 
  protected:
   /// Invalidates the handle. For destructors that send events: an event handler could delete the object a second time.
-  void Vanish();
+  void InvalidateHandle();
 
  private:
-  struct Kept {
+  struct StoredValue {
     std::byte Bytes[32];
   };
 
   BridgeHandle handle_;
   BridgeCallback callback_ = nullptr;
   void* data_ = nullptr;
-  std::map<int, Kept> kept_;
+  std::map<int, StoredValue> storedValues_;
 };
 
 /// Returns null if the handle's object was deleted or never existed.
@@ -76,7 +76,7 @@ T* FindAs(const void* handle) {
 }
 
 /// Invalidates the handles of all objects that `test` accepts. The objects themselves stay as they are.
-void ForgetAll(bool (*test)(const Object&));
+void InvalidateHandles(bool (*test)(const Object&));
 
 /// Delivers the message later on the main thread, unless the target is deleted before. May be called on any thread.
 void Post(BridgeHandle target, BridgeMessage* message);

@@ -129,7 +129,7 @@ void Pixels::PaintNow() {
   if (shown.isEmpty()) return;
 
   // These outlive the window, which may be deleted while it paints.
-  const NativeWindow::Use use(native);
+  const NativeWindow::KeepAlive keepAlive(native);
   const auto store = store_;
   if (!region.isEmpty()) {
     painting_ = true;

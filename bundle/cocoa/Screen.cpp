@@ -91,9 +91,9 @@ double PixelDensity() {
   if (!screen) return 1;
   const double all = qgetenv(ScaleVariable).toDouble(), own = ScaleOfScreen(*screen);
   // If the application is not ours, Qt has already applied these factors.
-  const double wished = (all > 0 ? all : 1) * (own > 0 ? own : 1) / screen->devicePixelRatio();
+  const double requested = (all > 0 ? all : 1) * (own > 0 ? own : 1) / screen->devicePixelRatio();
   // Desktops that set both the factors and the dots per inch mean the same by both.
-  const double density = std::clamp(std::max(wished, screen->logicalDotsPerInch() / 96), 1.0, 4.0);
+  const double density = std::clamp(std::max(requested, screen->logicalDotsPerInch() / 96), 1.0, 4.0);
   const double steps = density < 2 ? 4 : 2;  // per unit of density
   return std::nearbyint(density * steps) / steps;
 }

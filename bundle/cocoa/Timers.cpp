@@ -12,50 +12,50 @@ namespace meshlo::cocoa {
 
 namespace {
 
-template <class Source>
-class Firing : public Object {
+template <class QtObject>
+class FiringObject : public Object {
  public:
   template <class... Arguments>
-  explicit Firing(Arguments... arguments) : From(arguments...) {}
+  explicit FiringObject(Arguments... arguments) : Native(arguments...) {}
 
-  Source From;
+  QtObject Native;
 };
 
-class Timer : public Firing<QTimer> {
+class Timer : public FiringObject<QTimer> {
  public:
   explicit Timer(int milliseconds) {
-    From.setTimerType(Qt::PreciseTimer);
-    QObject::connect(&From, &QTimer::timeout, &From, [this] { Send(FiredEvent); });
-    From.start(milliseconds);
+    Native.setTimerType(Qt::PreciseTimer);
+    QObject::connect(&Native, &QTimer::timeout, &Native, [this] { Send(FiredEvent); });
+    Native.start(milliseconds);
   }
 };
 
-class SocketWatch : public Firing<QSocketNotifier> {
+class SocketWatch : public FiringObject<QSocketNotifier> {
  public:
-  explicit SocketWatch(int descriptor) : Firing(qintptr{descriptor}, QSocketNotifier::Read) {
-    QObject::connect(&From, &QSocketNotifier::activated, &From, [this] { Send(FiredEvent); });
+  explicit SocketWatch(int descriptor) : FiringObject(qintptr{descriptor}, QSocketNotifier::Read) {
+    QObject::connect(&Native, &QSocketNotifier::activated, &Native, [this] { Send(FiredEvent); });
   }
 };
 
-class RunLoopObserver : public Firing<QObject> {
+class RunLoopObserver : public FiringObject<QObject> {
  public:
   RunLoopObserver() {
-    QObject::connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, &From,
+    QObject::connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, &Native,
                      [this] { Send(FiredEvent); });
   }
 };
 
 /// Fires when the displays are in their final places. They are added, removed and moved one after the other.
-class DisplayObserver : public Firing<QTimer> {
+class DisplayObserver : public FiringObject<QTimer> {
  public:
   DisplayObserver() {
     constexpr int settleMilliseconds = 300;
-    From.setSingleShot(true);
-    From.setInterval(settleMilliseconds);
-    QObject::connect(&From, &QTimer::timeout, &From, [this] { Send(FiredEvent); });
-    const auto changed = [this] { From.start(); };
-    QObject::connect(qGuiApp, &QGuiApplication::screenAdded, &From, changed);
-    QObject::connect(qGuiApp, &QGuiApplication::screenRemoved, &From, changed);
+    Native.setSingleShot(true);
+    Native.setInterval(settleMilliseconds);
+    QObject::connect(&Native, &QTimer::timeout, &Native, [this] { Send(FiredEvent); });
+    const auto changed = [this] { Native.start(); };
+    QObject::connect(qGuiApp, &QGuiApplication::screenAdded, &Native, changed);
+    QObject::connect(qGuiApp, &QGuiApplication::screenRemoved, &Native, changed);
   }
 };
 

@@ -6,15 +6,15 @@
 namespace meshlo::cocoa {
 
 View::~View() {
-  Vanish();
+  InvalidateHandle();
   Window* const window = std::exchange(rootOf_, nullptr);
   SetParent(nullptr, nullptr);
   while (!children_.empty()) {
     View* const child = children_.back();
-    child->rootOf_ ? child->rootOf_->HostGone() : child->SetParent(nullptr, nullptr);
+    child->rootOf_ ? child->rootOf_->HostDeleted() : child->SetParent(nullptr, nullptr);
   }
-  for (Editor* editor : std::exchange(Editors, {})) editor->ViewGone();
-  if (window) window->RootGone();
+  for (Editor* editor : std::exchange(Editors, {})) editor->ViewDeleted();
+  if (window) window->RootDeleted();
 }
 
 void View::SetFrame(const QRect& frame) {

@@ -41,7 +41,7 @@ Window::Window(std::int64_t style, const QRect& frame)
 }
 
 Window::~Window() {
-  Vanish();
+  InvalidateHandle();
   std::erase(Windows(), this);
   std::erase(ModalWindows(), this);
   if (modalLoop_) modalLoop_->quit();
@@ -61,20 +61,20 @@ View& Window::Root() {
   return *root_;
 }
 
-void Window::RootGone() {
+void Window::RootDeleted() {
   root_ = nullptr;
   pixels_.Rearranged();
 }
 
-void Window::HostGone() {
-  hostGone_ = true;
+void Window::HostDeleted() {
+  hostDeleted_ = true;
   Root().SetParent(nullptr, nullptr);
   LeaveKeyWindow(*this);  // an event handler may delete this window
 }
 
 void Window::RootMoved() {
   if (Embedded()) {
-    hostGone_ = false;
+    hostDeleted_ = false;
   } else {
     Root().Resize(frame_.size());
   }
@@ -181,7 +181,7 @@ void Window::ApplyFlags() {
 void Window::SetShown(bool shown) {
   const bool before = Shown();
   shown_ = shown;
-  hostGone_ = false;
+  hostDeleted_ = false;
   if (shown == before) return;
   Root().Rearranged();
   Surface().Content().ExposeAll();
@@ -283,7 +283,7 @@ void Window::MakeTranslucent() {
   format.setAlphaBufferSize(8);
   const bool visible = native_->isVisible();
   pixels_.Release();
-  Editor::LeaveNative(*native_);
+  Editor::DetachFrom(*native_);
   native_->destroy();  // the format of an existing native window cannot change
   native_->setFormat(format);
   if (visible) native_->setVisible(true);

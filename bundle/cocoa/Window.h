@@ -26,13 +26,13 @@ class Window : public Object {
   static const std::vector<Window*>& All();
 
   View& Root();
-  void RootGone();
+  void RootDeleted();
   /// Called after the root view was moved into another window or taken out of it.
   void RootMoved();
   bool Embedded() const { return root_ && root_->Parent(); }
   /// Called when the view around the embedded content is deleted. The content stays hidden until it is shown or
   /// embedded again, instead of appearing in a window of its own.
-  void HostGone();
+  void HostDeleted();
   /// Returns the window that shows the content. That is this window itself if it is not embedded, or is embedded in a
   /// view that belongs to no window.
   Window& Surface();
@@ -44,7 +44,7 @@ class Window : public Object {
   QRect Frame() const;
   /// Sends the FrameChanged event before it returns. An embedded window takes only the size.
   void SetFrame(const QRect& frame);
-  bool Shown() const { return shown_ && !hostGone_; }
+  bool Shown() const { return shown_ && !hostDeleted_; }
   void SetShown(bool shown);
   bool Visible() { return Root().Visible(); }
   void SetZOrder(bool front);
@@ -99,7 +99,7 @@ class Window : public Object {
   int level_ = -3;
   int state_ = WindowState::Normal;
   bool shown_ = false;
-  bool hostGone_ = false;
+  bool hostDeleted_ = false;
   bool becomesKey_ = true;
   bool ignoresMouse_ = false;
   bool fullScreen_ = false;

@@ -26,7 +26,7 @@ Display* WatchingConnection() {
 
 int IgnoreError(Display*, XErrorEvent*) { return 0; }
 
-std::vector<std::uintptr_t> WithAllAround(Display* display, Window window) {
+std::vector<std::uintptr_t> WithAncestors(Display* display, Window window) {
   std::vector<std::uintptr_t> chain;
   while (window > PointerRoot) {
     chain.push_back(window);
@@ -112,7 +112,7 @@ std::vector<std::uintptr_t> X11FocusChain() {
   Window window = None;
   int revert = 0;
   if (display) XGetInputFocus(display, &window, &revert);
-  return WithAllAround(display, window);
+  return WithAncestors(display, window);
 }
 
 bool X11KeyIsDown(int code) {
@@ -244,7 +244,7 @@ std::vector<std::uintptr_t> X11OwnerChain(std::uintptr_t window) {
   Display* display = Connection();
   Window owner = None;
   if (display) XGetTransientForHint(display, window, &owner);
-  return WithAllAround(display, owner);
+  return WithAncestors(display, owner);
 }
 
 int WatchX11Windows() {

@@ -20,7 +20,7 @@ class X11Drop {
   bool Step();
 
  private:
-  unsigned long Name(const char* name) const;
+  unsigned long AtomOf(const char* name) const;
   void Send(const char* message, long a = 0, long b = 0, long c = 0, long d = 0) const;
 
   Display* const display_;  // a separate connection, so that no other code reads the target's messages

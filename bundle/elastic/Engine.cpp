@@ -130,11 +130,11 @@ class Engine final : public IElasticEngine {
     } else {
       resampler_.emplace(ready_.size(), pitch);
     }
-    heldBack_ = stretcher_->Window() * (length + 1.0 / pitch) + (resampler_ ? resampler_->Reach() / pitch + 1 : 0);
+    maxLatency_ = stretcher_->Window() * (length + 1.0 / pitch) + (resampler_ ? resampler_->Reach() / pitch + 1 : 0);
   }
 
   std::int32_t FramesNeeded() override {
-    const double missing = delivered_ + blockSize_ + heldBack_ - taken_ * length_;
+    const double missing = delivered_ + blockSize_ + maxLatency_ - taken_ * length_;
     return std::max(0, static_cast<std::int32_t>(std::ceil(missing / length_)));
   }
 
@@ -193,7 +193,7 @@ class Engine final : public IElasticEngine {
   const std::unique_ptr<Stretcher> stretcher_;
   const std::int32_t blockSize_;
   double length_ = 1;
-  double heldBack_ = 0;                 // output frames that may still be inside the stretcher, at most
+  double maxLatency_ = 0;               // output frames that may still be inside the stretcher
   double taken_ = 0, delivered_ = 0;    // frames since the start
   std::optional<Resampler> resampler_;  // empty if the pitch does not change
   Sound stretched_, ready_;

@@ -51,7 +51,7 @@ bool GlyphFont::Load(char32_t code, GlyphOutline& outline) {
 }
 
 GlyphFont::Glyph& GlyphFont::Find(char32_t code) {
-  if (code < plain_.size() && plain_[code]) return *plain_[code];
+  if (code < ascii_.size() && ascii_[code]) return *ascii_[code];
   auto [entry, added] = glyphs_.try_emplace(code);
   Glyph& glyph = entry->second;
   if (added) {
@@ -60,7 +60,7 @@ GlyphFont::Glyph& GlyphFont::Find(char32_t code) {
     if (!glyph.Exists && !IsGlyphFont()) Load(U'\uFFFD', outline);
     glyph.Advance = outline.Advance * params_.Aspect;
   }
-  if (code < plain_.size()) plain_[code] = &glyph;
+  if (code < ascii_.size()) ascii_[code] = &glyph;
   return glyph;
 }
 

@@ -64,7 +64,7 @@ class GlyphFont final : public IGlyphFont {
   std::unique_ptr<GlyphSource> source_;
   /// Opened fonts, in the order of FallbackFonts. Each is null until a character needs it.
   std::vector<std::unique_ptr<GlyphSource>> fallbacks_;
-  std::array<Glyph*, 128> plain_{};  // ASCII glyphs, for quick access
+  std::array<Glyph*, 128> ascii_{};  // ASCII glyphs, for quick access
   std::unordered_map<char32_t, Glyph> glyphs_;
 };
 

@@ -197,7 +197,7 @@ void TextLayout::Shorten(Line& line) {
 }
 
 /// Justifies a line: widens the gaps between its words, or between all its characters, to fill the rectangle.
-void TextLayout::Spread(Line& line) {
+void TextLayout::Justify(Line& line) {
   const bool words = Has(TextFillWords);
   if (words && line.EndsParagraph) return;
   std::size_t end = line.End;
@@ -219,7 +219,7 @@ void TextLayout::PlaceLines() {
   for (Line& line : lines_) {
     Measure(line);
     if (Has(Ellipses)) Shorten(line);
-    if (Has(TextFillWidth)) Spread(line);
+    if (Has(TextFillWidth)) Justify(line);
     switch (request_.Flags & TextHorizontalMask) {
       case TextRight:
         line.Left = request_.Right - line.Width;

@@ -38,7 +38,7 @@ class TextLayout {
   void BreakLines();
   void Measure(Line& line);
   void Shorten(Line& line);
-  void Spread(Line& line);
+  void Justify(Line& line);
   void PlaceLines();
   double BlockTop();
   /// Returns the bounds of the pixels that the text covers.

@@ -23,14 +23,14 @@ namespace {
 using Word = std::atomic<std::uint32_t>;
 
 /// Threads that sleep on the same word are distinguished by bits. This value selects all of them.
-constexpr std::uint32_t Everyone = FUTEX_BITSET_MATCH_ANY;
+constexpr std::uint32_t AllThreads = FUTEX_BITSET_MATCH_ANY;
 
-void SleepWhile(Word& word, std::uint32_t value, std::uint32_t me = Everyone) {
-  ::syscall(SYS_futex, &word, FUTEX_WAIT_BITSET_PRIVATE, value, nullptr, nullptr, me);
+void SleepWhile(Word& word, std::uint32_t value, std::uint32_t sleeper = AllThreads) {
+  ::syscall(SYS_futex, &word, FUTEX_WAIT_BITSET_PRIVATE, value, nullptr, nullptr, sleeper);
 }
 
-void Wake(Word& word, int threads, std::uint32_t who = Everyone) {
-  ::syscall(SYS_futex, &word, FUTEX_WAKE_BITSET_PRIVATE, threads, nullptr, nullptr, who);
+void Wake(Word& word, int threads, std::uint32_t sleepers = AllThreads) {
+  ::syscall(SYS_futex, &word, FUTEX_WAKE_BITSET_PRIVATE, threads, nullptr, nullptr, sleepers);
 }
 
 /// The processors that the process may use.
@@ -52,11 +52,11 @@ constexpr std::uint32_t BitOf(int processor) { return std::uint32_t(1) << (proce
 /// test succeeded.
 template <class Test>
 bool SpinUntil(Test test) {
-  constexpr auto patience = std::chrono::microseconds(30);
-  constexpr int looksPerClock = 32;
-  const auto end = std::chrono::steady_clock::now() + patience;
+  constexpr auto duration = std::chrono::microseconds(30);
+  constexpr int testsPerClock = 32;
+  const auto end = std::chrono::steady_clock::now() + duration;
   do {
-    for (int i = 0; i < looksPerClock; ++i) {
+    for (int i = 0; i < testsPerClock; ++i) {
       if (test()) return true;
       __builtin_ia32_pause();
     }
@@ -69,7 +69,7 @@ struct alignas(64) Batch {
   std::atomic<std::uint64_t> Ticket{0};  // serial number << 32 | jobs not handed out yet
   std::atomic<ThreadBlock*> Block{nullptr};
   Word Running{0};  // jobs that have not returned
-  std::atomic<bool> Taken{false};
+  std::atomic<bool> InUse{false};
 
   /// Returns the number of the next job, or -1 if none is left. The block stays valid until all its jobs have returned.
   int TakeJob(ThreadBlock*& block) {
@@ -149,7 +149,7 @@ class ThreadBank : public IThreadBank {
     const std::scoped_lock lock(clientsMutex_);
     if (--clients_ > 0) return;
     stop_ = true;
-    Call(INT_MAX, Everyone);
+    WakeWorkers(INT_MAX, AllThreads);
     for (std::thread& worker : workers_) worker.join();
     workers_.clear();
   }
@@ -160,7 +160,7 @@ class ThreadBank : public IThreadBank {
     block->Batch = 0;
     if (block->JobCount <= 0) return;
     for (Batch& batch : batches_) {
-      if (batch.Taken.load(std::memory_order_relaxed) || batch.Taken.exchange(true, std::memory_order_acquire))
+      if (batch.InUse.load(std::memory_order_relaxed) || batch.InUse.exchange(true, std::memory_order_acquire))
         continue;
       const auto jobs = static_cast<std::uint32_t>(block->JobCount);
       batch.Block.store(block, std::memory_order_relaxed);
@@ -170,7 +170,7 @@ class ThreadBank : public IThreadBank {
       block->Batch = reinterpret_cast<std::uintptr_t>(&batch);
       priority_.store(Priority::OfThisThread(), std::memory_order_relaxed);
       // The worker of this thread's processor stays asleep, because this thread takes part itself.
-      Call(block->JobCount, ~BitOf(::sched_getcpu()));
+      WakeWorkers(block->JobCount, ~BitOf(::sched_getcpu()));
       return;
     }
   }
@@ -193,14 +193,14 @@ class ThreadBank : public IThreadBank {
         SleepWhile(batch.Running, running);
     }
     block->Batch = 0;
-    batch.Taken.store(false, std::memory_order_release);
+    batch.InUse.store(false, std::memory_order_release);
   }
 
  private:
   /// Wakes workers to look for jobs.
-  void Call(int threads, std::uint32_t who) {
-    calls_.fetch_add(1, std::memory_order_seq_cst);
-    if (sleepers_.load(std::memory_order_seq_cst) > 0) Wake(calls_, threads, who);
+  void WakeWorkers(int threads, std::uint32_t sleepers) {
+    wakeUps_.fetch_add(1, std::memory_order_seq_cst);
+    if (sleepers_.load(std::memory_order_seq_cst) > 0) Wake(wakeUps_, threads, sleepers);
   }
 
   bool RunAnyJob() {
@@ -217,17 +217,17 @@ class ThreadBank : public IThreadBank {
     CPU_SET(home, &own);
     int priority = 0;
     for (;;) {
-      // Read the number before looking for work. A later call changes it, and the thread does not fall asleep.
-      const std::uint32_t call = calls_.load(std::memory_order_seq_cst);
+      // Read the number before looking for work. A later wake-up changes it, and the thread does not fall asleep.
+      const std::uint32_t wakeUp = wakeUps_.load(std::memory_order_seq_cst);
       if (stop_.load(std::memory_order_acquire)) return;
       if (const int wanted = priority_.load(std::memory_order_relaxed); wanted != priority)
         Priority::Adopt(priority = wanted);
-      if (RunAnyJob() || SpinUntil([&] { return calls_.load(std::memory_order_acquire) != call; })) continue;
+      if (RunAnyJob() || SpinUntil([&] { return wakeUps_.load(std::memory_order_acquire) != wakeUp; })) continue;
       sleepers_.fetch_add(1, std::memory_order_seq_cst);
       // Threads that wake up together can end up on the same processor and wait for each other. So each wakes up on a
       // processor of its own, and may move to another as soon as it runs.
       ::sched_setaffinity(0, sizeof own, &own);
-      SleepWhile(calls_, call, BitOf(home));
+      SleepWhile(wakeUps_, wakeUp, BitOf(home));
       ::sched_setaffinity(0, sizeof processors_.All, &processors_.All);
       sleepers_.fetch_sub(1, std::memory_order_relaxed);
     }
@@ -236,7 +236,7 @@ class ThreadBank : public IThreadBank {
   const Processors processors_;
   static constexpr int MostBatches = 32;
   Batch batches_[MostBatches];
-  Word calls_{0};
+  Word wakeUps_{0};
   std::atomic<int> sleepers_{0};
   std::atomic<int> priority_{0};
   std::atomic<bool> stop_{false};

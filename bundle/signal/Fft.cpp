@@ -27,7 +27,7 @@ constexpr std::size_t Alignment = 64;
 
 /// Returns whether transforms of this order treat pairs of values as complex numbers.
 template <class Value>
-constexpr bool InPairs(int order) {
+constexpr bool UsesPairs(int order) {
   constexpr std::size_t most = 1 << 16;
   return order > 0 && sizeof(Value) << order <= most;
 }
@@ -70,7 +70,7 @@ struct Fftw<double> {
 template <class Value>
 struct Plans {
   typename Fftw<Value>::Plan Forward = nullptr, Inverse = nullptr;
-  std::complex<Value>* Turns = nullptr;  // only for transforms of pairs
+  std::complex<Value>* Twiddles = nullptr;  // only for transforms of pairs
 };
 
 /// Protects the plans, and FFTW's planner, which only one thread may use at a time. All transforms of a size share
@@ -92,14 +92,14 @@ typename Fftw<Value>::Complex* AsComplex(Value* values) {
 
 /// Returns the factors for Disentangle.
 template <class Value>
-std::complex<Value>* MakeTurns(int size) {
+std::complex<Value>* MakeTwiddles(int size) {
   const int count = std::max(size / 4, 1);
-  auto* turns = new std::complex<Value>[static_cast<std::size_t>(count)];
+  auto* twiddles = new std::complex<Value>[static_cast<std::size_t>(count)];
   for (int i = 0; i < count; ++i) {
     const double angle = 2 * std::numbers::pi * (i + 1) / size;
-    turns[i] = {static_cast<Value>(-std::sin(angle)), static_cast<Value>(-std::cos(angle))};
+    twiddles[i] = {static_cast<Value>(-std::sin(angle)), static_cast<Value>(-std::cos(angle))};
   }
-  return turns;
+  return twiddles;
 }
 
 template <class Value>
@@ -112,9 +112,9 @@ Plans<Value> PlansOf(int order) {
     const std::size_t room = RoomFor<Value>(size);
     auto* values = static_cast<Value*>(Fftw<Value>::Allocate(2 * room * sizeof(Value)));
     if (!values) return {};
-    if (InPairs<Value>(order)) {
+    if (UsesPairs<Value>(order)) {
       auto *source = AsComplex(values), *dest = AsComplex(values + room);
-      plans.Turns = MakeTurns<Value>(size);
+      plans.Twiddles = MakeTwiddles<Value>(size);
       plans.Forward = Fftw<Value>::PlanPairs(size / 2, source, dest, FFTW_FORWARD, FFTW_ESTIMATE);
       plans.Inverse = Fftw<Value>::PlanPairs(size / 2, source, dest, FFTW_BACKWARD, FFTW_ESTIMATE);
     } else {
@@ -141,7 +141,7 @@ Transform<Value>& TransformIn(typename Fftw<Value>::Spec* spec) {
 /// Returns whether a transform can use a caller's buffer directly. It must be aligned like the buffers for which the
 /// transform was planned.
 template <class Value>
-bool Serves(const Value* buffer) {
+bool IsAligned(const Value* buffer) {
   return Fftw<Value>::AlignmentOf(const_cast<Value*>(buffer)) == 0;
 }
 
@@ -159,7 +159,7 @@ IppStatus GetSize(int order, int flag, int* specSize, int* initSize, int* workSi
   }
   *specSize = static_cast<int>(sizeof(Transform<Value>) + Alignment);
   *initSize = 0;
-  const std::size_t buffers = InPairs<Value>(order) ? 2 : 1;
+  const std::size_t buffers = UsesPairs<Value>(order) ? 2 : 1;
   *workSize = static_cast<int>(buffers * RoomFor<Value>(1 << order) * sizeof(Value) + Alignment);
   return ippStsNoErr;
 }
@@ -198,7 +198,7 @@ using Places = std::make_integer_sequence<int, 32 / sizeof(Value)>;
 /// distance from the other end.
 template <class Value, int... Place>
 MESHLO_VECTORIZED void Disentangle(std::integer_sequence<int, Place...>, const Value* source, Value* dest, int count,
-                                   const std::complex<Value>* turns, Value scale, Value direction) {
+                                   const std::complex<Value>* twiddles, Value scale, Value direction) {
   using Vector [[gnu::vector_size(32)]] = Value;
   constexpr Vector conjugate = {(Place % 2 ? Value(-1) : Value(1))...};
   constexpr int reverse = sizeof...(Place) - 2;  // `Place ^ reverse` reverses the order of the complex numbers
@@ -207,17 +207,18 @@ MESHLO_VECTORIZED void Disentangle(std::integer_sequence<int, Place...>, const V
   int i = 0;
   for (; i + atOnce <= half; i += atOnce) {
     const int mirror = count - i - atOnce;
-    Vector a, b, turn;
+    Vector a, b, twiddle;
     std::memcpy(&a, source + 2 * i, sizeof a);
     std::memcpy(&b, source + 2 * mirror, sizeof b);
-    std::memcpy(&turn, turns + i, sizeof turn);
+    std::memcpy(&twiddle, twiddles + i, sizeof twiddle);
     b = __builtin_shufflevector(b, b, (Place ^ reverse)...) * conjugate;
     const Vector sum = a + b, difference = a - b;
-    const Vector turned = __builtin_shufflevector(turn, turn, (Place & ~1)...) * difference -
-                          __builtin_shufflevector(turn, turn, (Place | 1)...) *
-                              __builtin_shufflevector(difference, difference, (Place ^ 1)...) * (conjugate * direction);
-    const Vector first = (sum + turned) * scale;
-    Vector last = (sum - turned) * (conjugate * scale);
+    const Vector rotated = __builtin_shufflevector(twiddle, twiddle, (Place & ~1)...) * difference -
+                           __builtin_shufflevector(twiddle, twiddle, (Place | 1)...) *
+                               __builtin_shufflevector(difference, difference, (Place ^ 1)...) *
+                               (conjugate * direction);
+    const Vector first = (sum + rotated) * scale;
+    Vector last = (sum - rotated) * (conjugate * scale);
     last = __builtin_shufflevector(last, last, (Place ^ reverse)...);
     std::memcpy(dest + 2 * i, &first, sizeof first);
     std::memcpy(dest + 2 * mirror, &last, sizeof last);
@@ -226,8 +227,8 @@ MESHLO_VECTORIZED void Disentangle(std::integer_sequence<int, Place...>, const V
     using Complex = std::complex<Value>;
     const int mirror = count - i - 1;
     const Complex a(source[2 * i], source[2 * i + 1]), b(source[2 * mirror], -source[2 * mirror + 1]);
-    const Complex turned = Complex(turns[i].real(), turns[i].imag() * direction) * (a - b);
-    const Complex first = (a + b + turned) * scale, last = std::conj(a + b - turned) * scale;
+    const Complex rotated = Complex(twiddles[i].real(), twiddles[i].imag() * direction) * (a - b);
+    const Complex first = (a + b + rotated) * scale, last = std::conj(a + b - rotated) * scale;
     std::memcpy(dest + 2 * i, &first, sizeof first);
     std::memcpy(dest + 2 * mirror, &last, sizeof last);
   }
@@ -237,14 +238,14 @@ template <class Value>
 void ForwardInPairs(const Transform<Value>& transform, const Value* source, Value* dest, Value* bins) {
   const int size = transform.Size;
   Value* values = const_cast<Value*>(source);  // only read
-  if (!Serves(source)) {
+  if (!IsAligned(source)) {
     values = bins + RoomFor<Value>(size);
     std::memcpy(values, source, static_cast<std::size_t>(size) * sizeof(Value));
   }
   Fftw<Value>::RunPairs(transform.Plan.Forward, AsComplex(values), AsComplex(bins));
   dest[0] = (bins[0] + bins[1]) * transform.ForwardScale;
   dest[size - 1] = (bins[0] - bins[1]) * transform.ForwardScale;
-  Disentangle(Places<Value>(), bins + 2, dest + 1, size / 2 - 1, transform.Plan.Turns, transform.ForwardScale / 2,
+  Disentangle(Places<Value>(), bins + 2, dest + 1, size / 2 - 1, transform.Plan.Twiddles, transform.ForwardScale / 2,
               Value(1));
 }
 
@@ -253,9 +254,9 @@ void InverseInPairs(const Transform<Value>& transform, const Value* source, Valu
   const int size = transform.Size;
   bins[0] = (source[0] + source[size - 1]) * transform.InverseScale;
   bins[1] = (source[0] - source[size - 1]) * transform.InverseScale;
-  Disentangle(Places<Value>(), source + 1, bins + 2, size / 2 - 1, transform.Plan.Turns, transform.InverseScale,
+  Disentangle(Places<Value>(), source + 1, bins + 2, size / 2 - 1, transform.Plan.Twiddles, transform.InverseScale,
               Value(-1));
-  Value* values = Serves(dest) ? dest : bins + RoomFor<Value>(size);
+  Value* values = IsAligned(dest) ? dest : bins + RoomFor<Value>(size);
   Fftw<Value>::RunPairs(transform.Plan.Inverse, AsComplex(bins), AsComplex(values));
   if (values != dest) std::memcpy(dest, values, static_cast<std::size_t>(size) * sizeof(Value));
 }
@@ -266,7 +267,7 @@ IppStatus Forward(const Value* source, Value* dest, const typename Fftw<Value>::
   const auto& transform = *reinterpret_cast<const Transform<Value>*>(spec);
   const int size = transform.Size;
   auto* bins = reinterpret_cast<Value*>(Aligned(work));
-  if (transform.Plan.Turns) {
+  if (transform.Plan.Twiddles) {
     ForwardInPairs(transform, source, dest, bins);
     return ippStsNoErr;
   }
@@ -283,7 +284,7 @@ IppStatus Inverse(const Value* source, Value* dest, const typename Fftw<Value>::
   const auto& transform = *reinterpret_cast<const Transform<Value>*>(spec);
   const int size = transform.Size;
   auto* bins = reinterpret_cast<Value*>(Aligned(work));
-  if (transform.Plan.Turns) {
+  if (transform.Plan.Twiddles) {
     InverseInPairs(transform, source, dest, bins);
     return ippStsNoErr;
   }

@@ -136,22 +136,22 @@ void Coverage::Prepare() {
 void Coverage::AccumulateBand() {
   bandTop_ = bandEnd_;
   bandEnd_ = std::min(bandTop_ + bandHeight_, lastRow_);
-  uprights_.clear();
+  verticals_.clear();
   ShortLines slanted;
   for (const Line& line : lines_) {
     if (line.Y >= bandEnd_ || line.EndY <= bandTop_) continue;
-    if (!line.IsUpright()) {
+    if (!line.IsVertical()) {
       Cut(line, slanted);
       continue;
     }
-    uprights_.push_back(line);
+    verticals_.push_back(line);
     for (const double end : {line.Y, line.EndY}) {
       differs_[static_cast<std::size_t>(static_cast<int>(end) - firstRow_)] = 1;
       differs_[static_cast<std::size_t>(static_cast<int>(std::ceil(end)) - firstRow_)] = 1;
     }
   }
   Accumulate(slanted);
-  for (const Line& line : uprights_) AccumulateUpright(line);
+  for (const Line& line : verticals_) AccumulateVertical(line);
 }
 
 /// Clips a line to the band and divides it into short lines.
@@ -192,7 +192,7 @@ void Coverage::Accumulate(ShortLines& lines) {
 }
 
 /// Skips rows that are the same as the row above, because SweepRow does not compute them.
-void Coverage::AccumulateUpright(const Line& line) {
+void Coverage::AccumulateVertical(const Line& line) {
   const int end = std::min(static_cast<int>(std::ceil(line.EndY)), bandEnd_);
   const double x = line.X - firstColumn_;
   const int column = static_cast<int>(x);

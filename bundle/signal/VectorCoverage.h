@@ -43,7 +43,7 @@ class Coverage {
     double X, Y, EndX, EndY;  // Y < EndY
     float Weight;
 
-    bool IsUpright() const { return std::abs(EndX - X) < 1e-9; }
+    bool IsVertical() const { return std::abs(EndX - X) < 1e-9; }
     double XAt(double y) const { return std::lerp(X, EndX, (y - Y) / (EndY - Y)); }
   };
   struct RowSpan {
@@ -66,7 +66,7 @@ class Coverage {
   void AccumulateBand();
   void Cut(const Line& line, ShortLines& lines);
   void Accumulate(ShortLines& lines);
-  void AccumulateUpright(const Line& line);
+  void AccumulateVertical(const Line& line);
   /// Adds the contribution of a line to a cell and to the two cells on its right.
   void Add(std::size_t cell, float first, float second, float third) {
     cells_[cell] += first;
@@ -83,7 +83,7 @@ class Coverage {
 
   // The coverage is computed in bands of as many rows as fit into the processor's cache.
   int bandHeight_ = 1, bandTop_ = 0, bandEnd_ = 0;
-  std::vector<Line> uprights_;          // in the current band
+  std::vector<Line> verticals_;         // in the current band
   std::vector<float> cells_;            // difference in coverage between each pixel and the one on its left
   std::vector<std::uint64_t> touched_;  // one bit per cell, set if Add changed this cell and the next two
   std::size_t wordsPerRow_ = 1;         // in touched_

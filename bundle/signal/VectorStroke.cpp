@@ -9,7 +9,7 @@ namespace meshlo {
 namespace {
 
 constexpr double TooClose = 1e-6;
-constexpr double AllTheWay = 2;
+constexpr double NeverVanishes = 2;
 constexpr double GentleTurn = 0.87;  // cosine of 30 degrees; smaller turns are joined without a corner
 constexpr double MiterLimit = 4;
 
@@ -99,7 +99,7 @@ Point Stroker::Meeting(std::size_t before, std::size_t after, double distance) c
   return end + u * (Cross(start - end, v) / turn);
 }
 
-bool Stroker::KeepsAll(double distance) const {
+bool Stroker::KeepsAllLines(double distance) const {
   for (std::size_t i = 0; i < points_.size(); ++i) {
     const double start = turns_[i].Half, end = turns_[i + 1 < points_.size() ? i + 1 : 0].Half;
     if (std::fabs(start) >= SharpestTurn || lengths_[i] + distance * (start + end) <= 0) return false;
@@ -116,21 +116,21 @@ void Stroker::KeepLines(double distance) {
     const auto after = [=](std::size_t i) { return i + 1 < count ? i + 1 : 0; };
     meetings_.resize(count);  // where each line meets the one before
     for (std::size_t i = 0; i < count; ++i) meetings_[i] = Meeting(kept_[before(i)], kept_[i], distance);
-    spans_.resize(count);
+    vanishAt_.resize(count);
     for (std::size_t i = 0; i < count; ++i) {
       const std::size_t line = kept_[i];
       const double length = Dot(meetings_[after(i)] - meetings_[i], directions_[line]);
-      spans_[i] = AllTheWay;
+      vanishAt_[i] = NeverVanishes;
       if (length > 0) continue;
       const Point way = Meeting(line, kept_[after(i)], 0) - Meeting(kept_[before(i)], line, 0);
       const double first = Dot(way, directions_[line]);
-      spans_[i] = first > 0 ? first / (first - length) : 0;
+      vanishAt_[i] = first > 0 ? first / (first - length) : 0;
     }
     // A line that vanishes later than one of its neighbours may remain once that neighbour has been removed.
     std::size_t left = 0;
     for (std::size_t i = 0; i < count; ++i) {
-      const bool outlasts = spans_[i] > std::min(spans_[before(i)], spans_[after(i)]);
-      if (spans_[i] == AllTheWay || outlasts) kept_[left++] = kept_[i];
+      const bool outlasts = vanishAt_[i] > std::min(vanishAt_[before(i)], vanishAt_[after(i)]);
+      if (vanishAt_[i] == NeverVanishes || outlasts) kept_[left++] = kept_[i];
     }
     changed = left < count;
     kept_.resize(left);
@@ -149,7 +149,7 @@ bool Stroker::Move(double distance) {
 
 bool Stroker::MoveExactly(double distance) {
   outline_.clear();
-  if (KeepsAll(distance)) {
+  if (KeepsAllLines(distance)) {
     for (std::size_t i = 0; i < points_.size(); ++i) AddJoinAt(i, distance, lengths_[i]);
     return true;
   }

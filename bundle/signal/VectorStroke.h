@@ -45,9 +45,9 @@ class Stroker {
       // runs. In tight bends a moved edge forms loops, which reach as far to the other side of the path. Where the
       // stroke is at least as wide on that side, the loops are inside it and do not show, so the simpler Move is
       // sufficient.
-      const double held = outer * inner <= 0 ? std::min(std::fabs(outer), std::fabs(inner)) : 0;
+      const double narrowerSide = outer * inner <= 0 ? std::min(std::fabs(outer), std::fabs(inner)) : 0;
       for (const double distance : {std::max(outer, inner), std::min(outer, inner)}) {
-        const bool left = std::fabs(distance) <= held ? Move(distance) : MoveExactly(distance);
+        const bool left = std::fabs(distance) <= narrowerSide ? Move(distance) : MoveExactly(distance);
         if (left) add(outline_, distance == std::max(outer, inner) ? 1.0f : -1.0f);
       }
     });
@@ -64,7 +64,7 @@ class Stroker {
   /// Does the same without the loops that Move leaves in tight bends.
   bool MoveExactly(double distance);
   /// Returns whether every line keeps some of its length when the contour is moved.
-  bool KeepsAll(double distance) const;
+  bool KeepsAllLines(double distance) const;
   /// Fills kept_ with the lines that remain after a move. It would reverse the others.
   void KeepLines(double distance);
   /// Adds the join at a point whose two adjacent lines both remain.
@@ -91,7 +91,7 @@ class Stroker {
   std::vector<Turn> turns_;      // only for closed contours
   std::vector<std::size_t> kept_;
   std::vector<Point> meetings_;
-  std::vector<double> spans_;  // fraction of the move, 0 to 1, at which each line shrinks to nothing
+  std::vector<double> vanishAt_;  // fraction of the move, 0 to 1, at which each line shrinks to nothing
 };
 
 }  // namespace meshlo

@@ -20,7 +20,7 @@ namespace {
 
 /// Deletes an object of FFmpeg with the function `Free`, which takes the address of the pointer.
 template <auto Free>
-struct Freed {
+struct FfmpegDeleter {
   template <class Object>
   void operator()(Object* object) const {
     Free(&object);
@@ -33,12 +33,12 @@ std::string Tag(const AVDictionary* tags, const char* name) {
 }
 
 /// The largest allocation while a file is opened. It is enough for a cover image; damaged files may request far more.
-constexpr std::size_t MostMemory = 1 << 27;
+constexpr std::size_t MaxAllocation = 1 << 27;
 
 class MediaSound final : public SoundFile {
  public:
   bool Open(const std::string& fileName, bool stereo) {
-    av_max_alloc(MostMemory);
+    av_max_alloc(MaxAllocation);
     const meshlo::AtExit unlimited([] { av_max_alloc(INT_MAX); });  // the host may use FFmpeg for large images
     // Only files may be opened: neither the name nor a playlist may lead to a network address.
     AVDictionary* options = nullptr;
@@ -100,21 +100,21 @@ class MediaSound final : public SoundFile {
 
  private:
   /// Returns whether the converter no longer fits. The format may change in the middle of a file.
-  bool FormChanged() const {
+  bool FormatChanged() const {
     return !converter_ || frame_->format != format_ || frame_->sample_rate != rate_ ||
            frame_->ch_layout.nb_channels != channels_;
   }
 
   /// Returns whether the rate of the current frame is plausible. With the rate that a damaged file states, the
   /// conversion could take gigabytes.
-  bool RateIsLikely() const {
+  bool RateIsPlausible() const {
     constexpr std::int64_t most = 16;
     const std::int64_t rate = frame_->sample_rate;
     return rate <= most * Rate && Rate <= most * rate;
   }
 
   bool MakeConverter() {
-    if (!RateIsLikely()) return false;
+    if (!RateIsPlausible()) return false;
     AVChannelLayout from{}, to{};
     if (frame_->ch_layout.order == AV_CHANNEL_ORDER_UNSPEC) {
       av_channel_layout_default(&from, frame_->ch_layout.nb_channels);
@@ -131,8 +131,8 @@ class MediaSound final : public SoundFile {
                                          static_cast<AVSampleFormat>(frame_->format), frame_->sample_rate, 0, nullptr);
     converter_.reset(converter);
     if (made == 0 && from.nb_channels == 1 && Channels == 2) {
-      constexpr double asItIs[] = {1, 1};  // by default the converter keeps the power, not the level
-      swr_set_matrix(converter, asItIs, 1);
+      constexpr double unity[] = {1, 1};  // by default the converter keeps the power, not the level
+      swr_set_matrix(converter, unity, 1);
     }
     av_channel_layout_uninit(&from);
     av_channel_layout_uninit(&to);
@@ -143,7 +143,7 @@ class MediaSound final : public SoundFile {
   }
 
   std::span<const float> Convert() {
-    if (FormChanged() && !MakeConverter()) {
+    if (FormatChanged() && !MakeConverter()) {
       converter_.reset();
       return {};
     }
@@ -159,11 +159,11 @@ class MediaSound final : public SoundFile {
     return std::span(values_).first(static_cast<std::size_t>(wanted) * channels);
   }
 
-  std::unique_ptr<AVFormatContext, Freed<avformat_close_input>> file_;
-  std::unique_ptr<AVCodecContext, Freed<avcodec_free_context>> decoder_;
-  std::unique_ptr<SwrContext, Freed<swr_free>> converter_;
-  std::unique_ptr<AVPacket, Freed<av_packet_free>> packet_{av_packet_alloc()};
-  std::unique_ptr<AVFrame, Freed<av_frame_free>> frame_{av_frame_alloc()};
+  std::unique_ptr<AVFormatContext, FfmpegDeleter<avformat_close_input>> file_;
+  std::unique_ptr<AVCodecContext, FfmpegDeleter<avcodec_free_context>> decoder_;
+  std::unique_ptr<SwrContext, FfmpegDeleter<swr_free>> converter_;
+  std::unique_ptr<AVPacket, FfmpegDeleter<av_packet_free>> packet_{av_packet_alloc()};
+  std::unique_ptr<AVFrame, FfmpegDeleter<av_frame_free>> frame_{av_frame_alloc()};
   std::vector<float> values_;
   int track_ = -1;
   std::int64_t framesLeft_ = INT64_MAX;

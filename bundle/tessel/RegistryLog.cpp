@@ -29,7 +29,7 @@ constexpr std::size_t ChecksumLength = 9, TimeLength = 17;
 // Marks the first change, which names the log. Compacting creates a log with a new name.
 constexpr std::string_view NameMark = "log ";
 constexpr off_t SmallestCompaction = 64 * 1024;
-constexpr auto LockPatience = std::chrono::milliseconds(500);
+constexpr auto LockTimeout = std::chrono::milliseconds(500);
 
 std::string LogPath() {
   const char* home = std::getenv("HOME");
@@ -112,18 +112,18 @@ std::string NewLogName(std::uint64_t time) {
 }
 
 /// Returns the line without its checksum, or an empty text if the line is damaged.
-std::string_view Checked(std::string_view line) {
+std::string_view Verified(std::string_view line) {
   if (line.size() <= ChecksumLength + TimeLength) return {};
   const std::string_view text = line.substr(ChecksumLength);
   return line.starts_with(Checksum(text)) ? text : std::string_view();
 }
 
 /// Returns the undamaged lines of a log without their checksums.
-std::vector<std::string_view> SoundLines(std::string_view text, bool& damaged) {
+std::vector<std::string_view> UndamagedLines(std::string_view text, bool& damaged) {
   std::vector<std::string_view> lines;
   while (!text.empty()) {
     const std::size_t end = std::min(text.size(), text.find('\n'));
-    if (const std::string_view line = Checked(text.substr(0, end)); !line.empty())
+    if (const std::string_view line = Verified(text.substr(0, end)); !line.empty())
       lines.push_back(line);
     else if (end > 0)
       damaged = true;
@@ -134,7 +134,7 @@ std::vector<std::string_view> SoundLines(std::string_view text, bool& damaged) {
 
 /// Returns the first line, which contains the time and name of the log. Logs are compared by it to find the newer one.
 /// Empty if this line is lost.
-std::string_view BeginningOf(const std::vector<std::string_view>& lines) {
+std::string_view HeaderOf(const std::vector<std::string_view>& lines) {
   const bool named = !lines.empty() && lines.front().substr(TimeLength).starts_with(NameMark);
   return named ? lines.front() : std::string_view();
 }
@@ -188,7 +188,7 @@ bool RegistryLog::TryLock(int mode) const {
 }
 
 bool RegistryLog::Lock(int mode) const {
-  const auto end = std::chrono::steady_clock::now() + LockPatience;
+  const auto end = std::chrono::steady_clock::now() + LockTimeout;
   while (!TryLock(mode)) {
     if (std::chrono::steady_clock::now() > end) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -202,15 +202,15 @@ void RegistryLog::Refresh() {
   if (info.st_size > read_) ReplayNew();
 }
 
-void RegistryLog::ReplayNew(std::string* again) {
+void RegistryLog::ReplayNew(std::string* renewed) {
   const std::string added = ReadFrom(file_, read_);
   for (std::string_view text = added; !text.empty();) {
     const std::size_t end = std::min(text.size(), text.find('\n', 1));
-    const std::string_view line = Checked(text.substr(1, end - 1));
+    const std::string_view line = Verified(text.substr(1, end - 1));
     // The last line may still be incomplete. It is read again next time.
     if (line.empty() && end == text.size()) return;
     if (!line.empty()) Replay(line);
-    if (!line.empty() && again) *again += Line(NextTime(), line.substr(TimeLength));
+    if (!line.empty() && renewed) *renewed += Line(NextTime(), line.substr(TimeLength));
     text.remove_prefix(end);
     read_ += static_cast<off_t>(end);
   }
@@ -226,11 +226,11 @@ void RegistryLog::Load() {
   const bool locked = TryLock(LOCK_EX);
   const std::string copy = ReadAll(CopyOf(path_)), text = ReadFrom(file_, 0);
   bool damaged = false;
-  std::vector<std::string_view> lines = SoundLines(text, damaged);
+  std::vector<std::string_view> lines = UndamagedLines(text, damaged);
   if (text != copy) {
-    const std::vector<std::string_view> copied = SoundLines(copy, damaged);
+    const std::vector<std::string_view> copied = UndamagedLines(copy, damaged);
     // If a crash came between the two renames in Compact, the copy belongs to a newer log. An older copy is ignored.
-    if (BeginningOf(lines) <= BeginningOf(copied)) {
+    if (HeaderOf(lines) <= HeaderOf(copied)) {
       const std::size_t own = lines.size();
       lines.insert(lines.end(), copied.begin(), copied.end());
       std::stable_sort(lines.begin(), lines.end(), [](std::string_view a, std::string_view b) {
@@ -243,7 +243,7 @@ void RegistryLog::Load() {
   }
   for (const std::string_view line : lines) Replay(line);
   const std::size_t last = std::min(text.size(), text.rfind('\n'));
-  const bool whole = last < text.size() && !Checked(std::string_view(text).substr(last + 1)).empty();
+  const bool whole = last < text.size() && !Verified(std::string_view(text).substr(last + 1)).empty();
   read_ = static_cast<off_t>(whole ? text.size() : last);
   compactAbove_ = SmallestCompaction;
   if (read_ > SmallestCompaction) compactAbove_ = std::max(SmallestCompaction, std::ssize(MakeSnapshot()) * 2);

@@ -47,8 +47,8 @@ class RegistryLog {
   std::uint64_t NextTime();
   void Replay(std::string_view line);
   void Load();
-  /// Replays new lines. If `again` is given, also appends their changes to it with new times.
-  void ReplayNew(std::string* again = nullptr);
+  /// Replays new lines. If `renewed` is given, also appends their changes to it with new times.
+  void ReplayNew(std::string* renewed = nullptr);
   /// Returns the shortest log that contains all current data.
   std::string MakeSnapshot();
   /// Replaces both files with a snapshot.

@@ -39,7 +39,7 @@ class AnimationTimer : public meshlo::testing::CocoaTest {
 
 }  // namespace
 
-TEST_F(AnimationTimer, RunsWhatIsRegisteredOncePerFrame) {
+TEST_F(AnimationTimer, CallsEachCallbackOncePerFrame) {
   Animation first{timer_}, second{timer_};
   EXPECT_FALSE(timer_->Unregister(Animation::Step, &first));
   EXPECT_EQ(first.Start(), AnimationStarted);
@@ -61,7 +61,7 @@ TEST_F(AnimationTimer, RunsWhatIsRegisteredOncePerFrame) {
   EXPECT_TRUE(timer_->RemoveAll(&third));
 }
 
-TEST_F(AnimationTimer, GoesOnWhileACallbackRunsADialog) {
+TEST_F(AnimationTimer, ContinuesWhileACallbackRunsADialog) {
   Animation first{timer_}, asking{timer_}, last{timer_};
   asking.Then = [&] {
     const int before = first.Frames;

@@ -15,7 +15,7 @@ class CocoaDialog : public CocoaTest {
   }
 };
 
-TEST_F(CocoaDialog, AlertsAnswerWhatWasPreparedAndNeverWaitWithoutADisplay) {
+TEST_F(CocoaDialog, AlertsReturnPreparedAnswersAndNeverWaitWithoutADisplay) {
   const TBridgeText text = StringToCFString(u"Save?");
   const auto ask = [&](std::uint16_t buttons) {
     return Cocoa.QNRunAlert(nullptr, text.get(), nullptr, AlertType::Confirmation, buttons, nullptr);
@@ -27,9 +27,9 @@ TEST_F(CocoaDialog, AlertsAnswerWhatWasPreparedAndNeverWaitWithoutADisplay) {
   EXPECT_EQ(ask(AlertButton::Ok), AlertAnswer::Ok);
 }
 
-TEST_F(CocoaDialog, PanelsGiveTheChosenFiles) {
+TEST_F(CocoaDialog, PanelsReturnTheChosenFiles) {
   BridgePanel panel;
-  EXPECT_EQ(Cocoa.QNRunOpenPanel(&panel), 0) << "nobody there to choose";
+  EXPECT_EQ(Cocoa.QNRunOpenPanel(&panel), 0) << "there is no user to choose a file";
   Cocoa.QNPreparePanel(Texts({u"/a/one.wav", u"/b/zwei ü.wav"}).get(), 1);
   ASSERT_NE(Cocoa.QNRunOpenPanel(&panel), 0);
   const TBridgeList result(panel.Result);
@@ -64,7 +64,7 @@ TEST_F(CocoaDialog, MenusReportTheChosenItemUnlessItIsDisabled) {
   };
   choose(u"R&D.ovs");
   Cocoa.QNMenuPopup(menu, 10, 10);
-  EXPECT_EQ(recentEvents.Count(FiredEvent), 2) << "and the choice may end the menu";
+  EXPECT_EQ(recentEvents.Count(FiredEvent), 2) << "the handler may delete the menu";
   Cocoa.QNObjectDispose(open);
 }
 
@@ -117,7 +117,7 @@ class RecordingTarget : public IDropTarget {
 
 }  // namespace
 
-TEST_F(CocoaDialog, DragsReachTheTargetOfTheViewUnderThem) {
+TEST_F(CocoaDialog, DragsReachTheDropTargetUnderThePointer) {
   TestWindow window(app_, {0, 0, 200, 100});
   window.Show();
   RecordingTarget targets[2];

@@ -39,7 +39,7 @@ TEST_F(CocoaDisplay, ShowsWhatTheViewsPaint) {
   EXPECT_EQ(ObjectGetPropRect(window.Window, WindowProp::Frame), (TRect{300, 200, 500, 400}));
 }
 
-TEST_F(CocoaDisplay, KeepsFloatingWindowsOverTheMainOne) {
+TEST_F(CocoaDisplay, KeepsFloatingWindowsInFrontOfTheMainWindow) {
   TestWindow main(app_, {100, 100, 400, 300}), floating(app_, {150, 150, 250, 250});
   ObjectSetPropInt(main.Window, WindowProp::BackgroundColor, 0x0000FF);
   ObjectSetPropInt(floating.Window, WindowProp::BackgroundColor, 0x00FF00);
@@ -51,10 +51,11 @@ TEST_F(CocoaDisplay, KeepsFloatingWindowsOverTheMainOne) {
   Cocoa.QNWindowSetZOrder(main.Window, -1);
   Cocoa.QNApplicationProcessMessages(app_);
   EXPECT_TRUE(RunUntil(onlyThere));
-  EXPECT_FALSE(IsUtilityWindow(200, 200)) << "some window managers hide these while another program is active";
+  EXPECT_FALSE(IsUtilityWindow(200, 200))
+      << "some window managers hide utility windows while another program is active";
 }
 
-TEST_F(CocoaDisplay, KnowsDoubleClicksByTheirTimeAndPlace) {
+TEST_F(CocoaDisplay, RecognisesDoubleClicksByTimeAndPosition) {
   TestWindow window(app_, {100, 100, 300, 200});
   ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
   EventLog events(window.Window);
@@ -69,7 +70,7 @@ TEST_F(CocoaDisplay, KnowsDoubleClicksByTheirTimeAndPlace) {
   ClickWithMouse(200, 150);
   ClickWithMouse(200, 150);
   ASSERT_TRUE(RunUntil([&] { return presses.size() == 2; }));
-  EXPECT_EQ(presses, (std::vector<bool>{false, true})) << "also after a slow answer to the first press";
+  EXPECT_EQ(presses, (std::vector<bool>{false, true})) << "even if the first press was handled slowly";
   UseMouse(PointerEvent::Press, 200, 150);
   UseMouse(PointerEvent::Release, 200, 170);
   ClickWithMouse(200, 150);
@@ -77,7 +78,7 @@ TEST_F(CocoaDisplay, KnowsDoubleClicksByTheirTimeAndPlace) {
   EXPECT_FALSE(presses.back()) << "after a drag";
 }
 
-TEST_F(CocoaDisplay, LetsTheMouseThroughAPictureThatFollowsIt) {
+TEST_F(CocoaDisplay, PassesMouseEventsThroughAnImageThatFollowsTheMouse) {
   TestWindow window(app_, {100, 100, 300, 200}), picture(app_, {150, 120, 250, 180});
   ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
   ObjectSetPropInt(picture.Window, WindowProp::BackgroundColor, 0x00FF00);
@@ -91,7 +92,7 @@ TEST_F(CocoaDisplay, LetsTheMouseThroughAPictureThatFollowsIt) {
   EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::Mouse) > 0; }));
 }
 
-TEST_F(CocoaDisplay, AsksTheSourceBeforeEachDrop) {
+TEST_F(CocoaDisplay, RequestsPermissionFromTheSourceBeforeEachDrop) {
   TestWindow window(app_, {100, 100, 300, 200});
   ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
   EventLog mouse(window.Window), drags(window.Root);
@@ -129,7 +130,7 @@ TEST_F(CocoaDisplay, AsksTheSourceBeforeEachDrop) {
   }
 }
 
-TEST_F(CocoaDisplay, LeavesPanelsOutOfTheWorkArea) {
+TEST_F(CocoaDisplay, ExcludesPanelsFromTheWorkArea) {
   const TBridgeList monitors(Cocoa.QNMonitorCreateAll());
   const BridgeHandle monitor = monitors->HandleAt(0);
   const TRect all = ObjectGetPropRect(monitor, MonitorProp::Bounds);
@@ -138,7 +139,7 @@ TEST_F(CocoaDisplay, LeavesPanelsOutOfTheWorkArea) {
   OpenPanel(40);
   EXPECT_TRUE(RunUntil([&] { return workArea() == TRect{all.Left, all.Top, all.Right, all.Bottom - 40}; }));
   OpenPanel(all.Height() + 40);
-  EXPECT_TRUE(RunUntil([&] { return workArea() == all; })) << "it lies on a monitor above this one";
+  EXPECT_TRUE(RunUntil([&] { return workArea() == all; })) << "the panel is on a monitor above this one";
   Cocoa.QNObjectDispose(monitor);
 }
 
@@ -163,7 +164,7 @@ TEST_F(CocoaDisplay, EmbedsAForeignWindowThatFollowsItsView) {
   EXPECT_EQ(CreateVstWindow(nullptr, true, 10, 10), nullptr);
 }
 
-TEST_F(CocoaDisplay, SendsKeysAsAMacKeyboardDoes) {
+TEST_F(CocoaDisplay, TranslatesKeysToThoseOfAMacKeyboard) {
   TestWindow window(app_, {100, 100, 300, 200});
   EventLog events(window.Window);
   std::vector<BridgeKey> keys;
@@ -198,7 +199,7 @@ TEST_F(CocoaDisplay, SendsKeysAsAMacKeyboardDoes) {
   EXPECT_EQ(keys[0].KeyCode, 53);
 }
 
-TEST_F(CocoaDisplay, GivesTheKeyboardToTheWindowThatWasActivatedLast) {
+TEST_F(CocoaDisplay, FocusesTheWindowThatWasActivatedLast) {
   constexpr int A = 30;
   TestWindow first(app_, {100, 100, 300, 200}), second(app_, {100, 300, 300, 400});
   EventLog events(second.Window);
@@ -224,7 +225,7 @@ TEST_F(CocoaDisplay, GivesTheKeyboardToTheWindowThatWasActivatedLast) {
   EXPECT_TRUE(arrives());
 }
 
-TEST_F(CocoaDisplay, HandsKeysThatNobodyUsesToAForeignWindow) {
+TEST_F(CocoaDisplay, PassesUnusedKeysToTheForeignWindow) {
   constexpr int A = 30;
   TestWindow window(app_, {100, 100, 300, 200});
   EventLog events(window.Window);
@@ -246,7 +247,7 @@ TEST_F(CocoaDisplay, HandsKeysThatNobodyUsesToAForeignWindow) {
   EXPECT_EQ(CountForeignKeys(), 0);
 }
 
-TEST_F(CocoaDisplay, HearsOfEscapeAndSavingAlsoWhenAForeignWindowHasTheKeyboard) {
+TEST_F(CocoaDisplay, ReceivesEscapeAndCtrlSWhileAForeignWindowHasTheFocus) {
   constexpr int Escape = 1, A = 30, S = 31, CapsLock = 58, NumLock = 69;
   TestWindow window(app_, {100, 100, 300, 200});
   EventLog events(window.Window);
@@ -269,7 +270,7 @@ TEST_F(CocoaDisplay, HearsOfEscapeAndSavingAlsoWhenAForeignWindowHasTheKeyboard)
   }
 }
 
-TEST_F(CocoaDisplay, GetsTheKeyboardBackThatAWindowManagerGaveToAnotherWindowMeanwhile) {
+TEST_F(CocoaDisplay, RequestsTheFocusAgainIfTheWindowManagerMovesIt) {
   TestWindow outer(app_, {100, 100, 300, 200}), inner(app_, {100, 300, 300, 400}), closed(app_, {400, 100, 500, 200});
   const auto isKeyLater = [&](const TestWindow& window) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(700);
@@ -297,7 +298,7 @@ TEST_F(CocoaDisplay, OwnsTheDialogsOfForeignWindows) {
   EXPECT_TRUE(RunUntil([&] { return WindowBelongsTo(1210, 910, 120, 120); }));
 }
 
-TEST_F(CocoaDisplay, FindsNoWindowWhereThatOfAnotherProgramCoversIt) {
+TEST_F(CocoaDisplay, FindsNoWindowBehindThatOfAnotherProgram) {
   TestWindow window(app_, {100, 100, 300, 200});
   window.Show();
   const std::int64_t number = Cocoa.QNWindowGetNumber(window.Window);
@@ -307,7 +308,7 @@ TEST_F(CocoaDisplay, FindsNoWindowWhereThatOfAnotherProgramCoversIt) {
   EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(200, 150, 0), number);
 }
 
-TEST_F(CocoaDisplay, GivesADialogToTheWindowThatOpenedIt) {
+TEST_F(CocoaDisplay, MakesTheOpenerTheOwnerOfADialog) {
   TestWindow window(app_, {100, 100, 300, 200}), dialog(app_, {400, 100, 500, 200});
   window.Show();
   ASSERT_TRUE(RunUntil([&] { return ObjectGetPropBool(window.Window, WindowProp::Key); }));
@@ -323,7 +324,7 @@ TEST_F(CocoaDisplay, GivesADialogToTheWindowThatOpenedIt) {
   Cocoa.QNObjectDispose(timer);
 }
 
-TEST_F(CocoaDisplay, ADialogTakesTheReleaseOfAPressAndReturnIsNoYesToAWarning) {
+TEST_F(CocoaDisplay, DialogsTakeTheButtonReleaseAndReturnDeclinesAWarning) {
   TestWindow window(app_, {100, 100, 500, 400});
   EventLog events(window.Window);
   std::uint64_t held = 0;
@@ -350,7 +351,7 @@ TEST_F(CocoaDisplay, ADialogTakesTheReleaseOfAPressAndReturnIsNoYesToAWarning) {
   Cocoa.QNObjectDispose(timer);
 }
 
-TEST_F(CocoaDisplay, HandsFilesThatNobodyWantsToTheForeignWindowUnderThem) {
+TEST_F(CocoaDisplay, PassesUnclaimedFilesToTheForeignWindow) {
   TestWindow window(app_, {100, 100, 300, 200});
   window.Show();
   const ForeignEditor editor(window);
@@ -361,7 +362,7 @@ TEST_F(CocoaDisplay, HandsFilesThatNobodyWantsToTheForeignWindowUnderThem) {
   EXPECT_EQ(taken, "file:///tmp/a%20b.wav\r\n");
 }
 
-TEST_F(CocoaDisplay, LetsAForeignWindowComposeItsCharacters) {
+TEST_F(CocoaDisplay, LetsTheForeignWindowComposeCharacters) {
   constexpr int Accent = 41;
   ChangeKey(Accent, "dead_acute");
   TestWindow window(app_, {100, 100, 300, 200});
@@ -373,7 +374,7 @@ TEST_F(CocoaDisplay, LetsAForeignWindowComposeItsCharacters) {
   }));
 }
 
-TEST_F(CocoaDisplay, LeavesTheKeysToAMenuThatOpensBeforeTheKeyboardIsThere) {
+TEST_F(CocoaDisplay, SendsKeysToAMenuThatOpensBeforeTheWindowHasTheFocus) {
   for (int i = 0; i < 3; ++i) {
     TestWindow window(app_, {100, 100, 300, 200}), menu(app_, {150, 150, 200, 200});
     ObjectSetPropInt(menu.Window, WindowProp::Level, 1);
@@ -391,7 +392,7 @@ TEST_F(CocoaDisplay, LeavesTheKeysToAMenuThatOpensBeforeTheKeyboardIsThere) {
   }
 }
 
-TEST_F(CocoaDisplay, ForgetsAWindowThatIsDisposedOfWhileItsEventWaitsForADialog) {
+TEST_F(CocoaDisplay, SurvivesDeletingAWindowWhoseEventHandlerRunsADialog) {
   auto window = std::make_unique<TestWindow>(app_, TRect{100, 100, 300, 200});
   const BridgeHandle handle = window->Window;
   bool handled = false;
@@ -417,7 +418,7 @@ TEST_F(CocoaDisplay, ForgetsAWindowThatIsDisposedOfWhileItsEventWaitsForADialog)
   }));
 }
 
-TEST_F(CocoaDisplay, EditorsStayWithTheirViewsInWhateverOrderAllGo) {
+TEST_F(CocoaDisplay, EditorsFollowTheirViewsThroughRandomChanges) {
   std::mt19937 random(7);
   const auto below = [&](std::size_t limit) { return random() % limit; };
   std::vector<BridgeHandle> windows, views;
@@ -497,10 +498,10 @@ TEST_F(CocoaDisplay, EditorsStayWithTheirViewsInWhateverOrderAllGo) {
   }
   const VstWindow editor = CreateVstWindow(last.Root, true, 200, 200);
   OpenForeignWindow(reinterpret_cast<std::uintptr_t>(editor), 200, 200, 0x123456);
-  EXPECT_TRUE(RunUntil([&] { return ScreenPixel(150, 150) == 0x123456; })) << "after all that another one still shows";
+  EXPECT_TRUE(RunUntil([&] { return ScreenPixel(150, 150) == 0x123456; })) << "a new editor still works";
   CloseVstWindow(editor);
   for (const VstWindow left : editors) {
-    EXPECT_GT(GetVstWindowSize(left).Y, 0) << "it is known by the id that its plug-in has";
+    EXPECT_GT(GetVstWindowSize(left).Y, 0) << "the editor is still found by its id";
     CloseVstWindow(left);
   }
   for (const BridgeHandle view : views) Cocoa.QNObjectDispose(view);

@@ -16,7 +16,7 @@ class CocoaObject : public CocoaTest {
   }
 };
 
-TEST_F(CocoaObject, DeliversPostedMessagesInOrderAndDropsThoseOfFreedObjects) {
+TEST_F(CocoaObject, DeliversPostedMessagesInOrderAndDropsThoseForDeletedObjects) {
   const BridgeHandle kept = Cocoa.QNObjectCreate(), freed = Cocoa.QNObjectCreate();
   EventLog keptEvents(kept), freedEvents(freed);
   std::vector<std::uint32_t> numbers;
@@ -26,7 +26,7 @@ TEST_F(CocoaObject, DeliversPostedMessagesInOrderAndDropsThoseOfFreedObjects) {
       Cocoa.QNObjectPostCustomEvent(app_, i % 2 ? freed : kept, Message(i));
     }
   }).join();
-  EXPECT_TRUE(numbers.empty()) << "never on the posting thread";
+  EXPECT_TRUE(numbers.empty()) << "messages are delivered on the main thread only";
   Cocoa.QNObjectDispose(freed);
   Cocoa.QNObjectPostCustomEvent(app_, freed, Message(0));
   ASSERT_TRUE(RunUntil([&] { return numbers.size() == 50; }));
@@ -35,7 +35,7 @@ TEST_F(CocoaObject, DeliversPostedMessagesInOrderAndDropsThoseOfFreedObjects) {
   Cocoa.QNObjectDispose(kept);
 }
 
-TEST_F(CocoaObject, EndsARegistrationOnceAndForAll) {
+TEST_F(CocoaObject, ReleasesEachEventHandlerOnce) {
   static std::vector<std::pair<int, std::int64_t>> calls;
   calls.clear();
   const BridgeCallback callback = [](BridgeHandle, void* data, std::int64_t kind, void*) -> std::int64_t {
@@ -51,7 +51,7 @@ TEST_F(CocoaObject, EndsARegistrationOnceAndForAll) {
   EXPECT_EQ(calls, (std::vector<std::pair<int, std::int64_t>>{{1, 0}, {2, 0}}));
 }
 
-TEST_F(CocoaObject, KeepsExceptionsOfHandlersFromTheBridge) {
+TEST_F(CocoaObject, CatchesExceptionsOfEventHandlers) {
   static int reported;
   reported = 0;
   SetBridgeExceptionHandler([] { ++reported; });
@@ -95,7 +95,7 @@ TEST_F(CocoaObject, WatchesSocketsAndTheRunLoop) {
   close(ends[1]);
 }
 
-TEST_F(CocoaObject, GoesRoundOnceWhenAnotherThreadWakesTheRunLoop) {
+TEST_F(CocoaObject, NotifiesTheRunLoopObserverWhenAnotherThreadWakesTheLoop) {
   const BridgeHandle observer = Cocoa.QNRunLoopObserverCreate(), tooLate = Cocoa.QNTimerCreate(20000);
   EventLog waiting(observer), late(tooLate);
   std::atomic<bool> woken = false;
@@ -115,14 +115,14 @@ TEST_F(CocoaObject, GoesRoundOnceWhenAnotherThreadWakesTheRunLoop) {
   Cocoa.QNObjectDispose(tooLate);
 }
 
-TEST_F(CocoaObject, ConvertsRectanglesTowardZero) {
+TEST_F(CocoaObject, RoundsRectanglesTowardsZero) {
   EXPECT_EQ(NSRectToRect({10.9, -0.5, 5.5, 1.0}), (TRect{10, 0, 16, 0}));
   const BridgeRect rect = RectToNSRect({-5, 2, 7, 9});
   EXPECT_EQ(rect.Width, 12);
   EXPECT_EQ(rect.Height, 7);
 }
 
-TEST_F(CocoaObject, SharesOneStateRecordPerApplication) {
+TEST_F(CocoaObject, KeepsOneStateRecordPerApplication) {
   const BridgeHandle other = Cocoa.QNApplicationCreate();
   auto* state = Cocoa.QNApplicationGetGlobalState(app_);
   EXPECT_EQ(state->CaptureControl, nullptr);
@@ -131,7 +131,8 @@ TEST_F(CocoaObject, SharesOneStateRecordPerApplication) {
   EXPECT_EQ(Cocoa.QNApplicationGetGlobalState(other)->KeyCode, 0u);
   Cocoa.QNApplicationRetain(other);
   Cocoa.QNApplicationRelease(other);
-  EXPECT_NE(Cocoa.QNApplicationGetGlobalState(other), nullptr) << "a module that came and went leaves the host's";
+  EXPECT_NE(Cocoa.QNApplicationGetGlobalState(other), nullptr)
+      << "the state survives a module that releases its reference";
   Cocoa.QNApplicationRelease(other);
   EXPECT_EQ(Cocoa.QNApplicationGetGlobalState(other), nullptr);
 }
@@ -153,7 +154,7 @@ struct LateModule {
 
 }  // namespace
 
-TEST_F(CocoaObject, SurvivesModulesThatAreUnloadedAfterTheEnd) {
+TEST_F(CocoaObject, SurvivesModulesThatAreUnloadedAtExit) {
   lateModule.App = Cocoa.QNApplicationCreate();
   lateModule.Window = Cocoa.QNWindowCreate(lateModule.App, 0, {0, 0, 10, 10});
   lateModule.Cursor = Cocoa.QNCursorCreateStandard(-2);

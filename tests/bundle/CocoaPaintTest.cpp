@@ -70,7 +70,7 @@ class CocoaPaint : public CocoaTest {
   std::vector<std::unique_ptr<Patterned>> views_;
 };
 
-TEST_F(CocoaPaint, ShowsTheSameAsIfAllWerePaintedAnew) {
+TEST_F(CocoaPaint, MatchesAFullRepaintAfterRandomChanges) {
   std::mt19937 random(3);
   const auto below = [&](int limit) { return static_cast<int>(random() % static_cast<unsigned>(limit)); };
   const auto place = [&] {

@@ -14,7 +14,7 @@ using namespace meshlo::testing;
 
 class CocoaWindow : public CocoaTest {};
 
-TEST_F(CocoaWindow, DeliversFrameChangesBeforeTheWriteReturns) {
+TEST_F(CocoaWindow, SendsFrameChangedBeforeTheSetterReturns) {
   TestWindow window(app_, {10, 20, 210, 120});
   const BridgeHandle view = Cocoa.QNControlCreate(app_, {0, 0, 10, 10});
   Cocoa.QNControlSetParent(view, window.Root, nullptr);
@@ -60,7 +60,7 @@ TEST_F(CocoaWindow, PaintsOnlyWhatIsVisibleAndDirty) {
   EXPECT_EQ(back.LastDirty, (TRect{0, 0, 50, 50}));
 }
 
-TEST_F(CocoaWindow, ScrollsWhatIsPaintedAndWhatIsStillToBePainted) {
+TEST_F(CocoaWindow, ScrollsPaintedAndDirtyAreas) {
   constexpr int Width = 60, Height = 40;
   std::mt19937 random(1);
   const auto any = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
@@ -121,7 +121,7 @@ TEST_F(CocoaWindow, ScrollsWhatIsPaintedAndWhatIsStillToBePainted) {
   Cocoa.QNObjectDispose(view);
 }
 
-TEST_F(CocoaWindow, FollowsTheMouseUntilTheRelease) {
+TEST_F(CocoaWindow, MovesWithTheMouseUntilTheButtonIsReleased) {
   TestWindow window(app_, {100, 100, 300, 300});
   window.Show();
   EventLog events(window.Window);
@@ -145,7 +145,7 @@ TEST_F(CocoaWindow, FollowsTheMouseUntilTheRelease) {
   EXPECT_EQ(events.Count(WindowEvent::DragEnded), 1);
 }
 
-TEST_F(CocoaWindow, TellsOfWhatTwoFingersDoFirstInEarnest) {
+TEST_F(CocoaWindow, ReportsOnlyTheFirstDeliberateZoomOrRotation) {
   TestWindow window(app_, {100, 100, 300, 300});
   window.Show();
   EventLog events(window.Window);
@@ -186,7 +186,7 @@ TEST_F(CocoaWindow, TellsOfWhatTwoFingersDoFirstInEarnest) {
   expect(BridgeGesture::Rotation, {-8, -5, 0});
 }
 
-TEST_F(CocoaWindow, StartsTranslucentContentClear) {
+TEST_F(CocoaWindow, ClearsTranslucentContentBeforePainting) {
   TestWindow window(app_, {0, 0, 100, 100});
   window.Show();
   std::uint32_t found = 1;
@@ -206,14 +206,14 @@ TEST_F(CocoaWindow, StartsTranslucentContentClear) {
   }
 }
 
-TEST_F(CocoaWindow, HandsKeyStateAndFocusOverAtOnce) {
+TEST_F(CocoaWindow, ChangesKeyWindowAndFocusImmediately) {
   TestWindow first(app_, {0, 0, 100, 100}), second(app_, {50, 0, 150, 100});
   EventLog firstEvents(first.Window), secondEvents(second.Window);
   first.Show();
   EXPECT_TRUE(ObjectGetPropBool(first.Window, WindowProp::Key));
   ObjectSetPropBool(second.Window, WindowProp::BecomesKey, false);
   second.Show();
-  EXPECT_TRUE(ObjectGetPropBool(first.Window, WindowProp::Key)) << "shown without taking the keys";
+  EXPECT_TRUE(ObjectGetPropBool(first.Window, WindowProp::Key)) << "shown without becoming key";
 
   firstEvents.Kinds.clear();
   ObjectSetPropBool(second.Window, WindowProp::Key, true);
@@ -226,13 +226,13 @@ TEST_F(CocoaWindow, HandsKeyStateAndFocusOverAtOnce) {
   key.Kind = BridgeInput::KeyDown;
   Cocoa.QNSendInput(first.Window, &key);  // as for a menu: its keys arrive at the window that opened it
   EXPECT_EQ(secondEvents.Count(WindowEvent::KeyDown), 1);
-  EXPECT_EQ(firstEvents.Count(WindowEvent::KeyDown), 0) << "also when the other has no use for them";
+  EXPECT_EQ(firstEvents.Count(WindowEvent::KeyDown), 0) << "even if the key window does not use the key";
 
   second.Show(false);
-  EXPECT_TRUE(ObjectGetPropBool(first.Window, WindowProp::Key)) << "goes back to the window that had it";
+  EXPECT_TRUE(ObjectGetPropBool(first.Window, WindowProp::Key)) << "the previous key window is key again";
 }
 
-TEST_F(CocoaWindow, SendsTheMouseToTheWindowUnderItAndHoldsItWhilePressed) {
+TEST_F(CocoaWindow, ReceivesTheMouseWhileAButtonIsPressed) {
   TestWindow window(app_, {100, 100, 300, 300});
   window.Show();
   EventLog events(window.Window);
@@ -258,7 +258,7 @@ TEST_F(CocoaWindow, SendsTheMouseToTheWindowUnderItAndHoldsItWhilePressed) {
   input.Kind = MouseAction::Move;
   input.X = -50;
   Cocoa.QNSendInput(window.Window, &input);
-  EXPECT_EQ(last.X, -50) << "the pressed button keeps the mouse in the window";
+  EXPECT_EQ(last.X, -50) << "the window receives the mouse while the button is pressed";
   input.Kind = MouseAction::Up;
   Cocoa.QNSendInput(window.Window, &input);
   EXPECT_EQ(last.Action, MouseAction::Up);
@@ -267,7 +267,7 @@ TEST_F(CocoaWindow, SendsTheMouseToTheWindowUnderItAndHoldsItWhilePressed) {
   EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(120, 130, Cocoa.QNWindowGetNumber(window.Window)), 0);
 }
 
-TEST_F(CocoaWindow, TellsThePressedWindowWhereTheMouseIsInIt) {
+TEST_F(CocoaWindow, SendsTheReleaseInCoordinatesOfThePressedWindow) {
   TestWindow pressed(app_, {100, 100, 200, 200}), other(app_, {300, 150, 400, 250});
   BridgeMouse last;
   EventLog events(pressed.Window);
@@ -287,15 +287,15 @@ TEST_F(CocoaWindow, TellsThePressedWindowWhereTheMouseIsInIt) {
   EXPECT_EQ(last.Y, 50);
 }
 
-TEST_F(CocoaWindow, LetsMenusCloseWhenTheProgramIsToEnd) {
+TEST_F(CocoaWindow, DeactivatesTheProgramBeforeItExits) {
   TestWindow window(app_, {100, 100, 300, 200});
   window.Show();
   EXPECT_TRUE(RunUntil([&] { return ObjectGetPropBool(app_, ApplicationProp::Active); }));
   Cocoa.QNApplicationTerminate(app_);
-  EXPECT_FALSE(ObjectGetPropBool(app_, ApplicationProp::Active)) << "they stay open for an active program only";
+  EXPECT_FALSE(ObjectGetPropBool(app_, ApplicationProp::Active)) << "menus close only if the program is inactive";
 }
 
-TEST_F(CocoaWindow, KeepsInputFromOtherWindowsWhileOneIsModal) {
+TEST_F(CocoaWindow, BlocksOtherWindowsWhileOneIsModal) {
   TestWindow behind(app_, {0, 0, 100, 100}), modal(app_, {200, 0, 300, 100}), menu(app_, {400, 0, 500, 100});
   TestWindow floating(app_, {250, 0, 350, 100});
   ObjectSetPropInt(floating.Window, WindowProp::Level, 0);
@@ -314,7 +314,8 @@ TEST_F(CocoaWindow, KeepsInputFromOtherWindowsWhileOneIsModal) {
     Cocoa.QNSendInput(menu.Window, &click);
     BridgeDrag drag;
     Cocoa.QNSendDrag(behind.Window, &drag);
-    EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(270, 50, 0), Cocoa.QNWindowGetNumber(modal.Window)) << "over floating ones";
+    EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(270, 50, 0), Cocoa.QNWindowGetNumber(modal.Window))
+        << "in front of the floating window";
     EXPECT_EQ(behindEvents.Count(WindowEvent::Mouse), 0);  // it may receive a mouse move once the modal one closes
     Cocoa.QNWindowClose(modal.Window);
   };
@@ -325,7 +326,7 @@ TEST_F(CocoaWindow, KeepsInputFromOtherWindowsWhileOneIsModal) {
   EXPECT_EQ(modalEvents.Count(WindowEvent::Closed), 1);
 }
 
-TEST_F(CocoaWindow, LivesOnInsideAViewOfAnotherWindow) {
+TEST_F(CocoaWindow, KeepsEventsAndPropertiesInsideAnotherWindow) {
   TestWindow host(app_, {100, 100, 400, 300}, WindowStyle::Titled), editor(app_, {0, 0, 80, 60});
   const BridgeHandle place = Cocoa.QNControlCreateEmptyNSView(app_, {20, 30, 200, 150});
   Cocoa.QNControlSetParent(place, host.Root, nullptr);
@@ -358,11 +359,11 @@ TEST_F(CocoaWindow, LivesOnInsideAViewOfAnotherWindow) {
   key.Kind = BridgeInput::KeyDown;
   Cocoa.QNSendInput(host.Window, &key);
   EXPECT_EQ(editorEvents.Count(WindowEvent::KeyDown), 1);
-  EXPECT_EQ(hostEvents.Count(WindowEvent::KeyDown), 1) << "nobody inside had use for it";
+  EXPECT_EQ(hostEvents.Count(WindowEvent::KeyDown), 1) << "the embedded window did not use the key";
 
   ObjectSetPropRect(editor.Window, WindowProp::Frame, {0, 0, 100, 90});
   EXPECT_EQ(ObjectGetPropRect(editor.Window, WindowProp::Frame), (TRect{120, 130, 220, 220}))
-      << "only the size is its own";
+      << "only the size changes";
   ObjectSetPropRect(host.Window, WindowProp::Frame, {0, 0, 300, 200});
   EXPECT_EQ(ObjectGetPropRect(editor.Window, WindowProp::Frame), (TRect{20, 30, 120, 120}));
 
@@ -375,10 +376,10 @@ TEST_F(CocoaWindow, LivesOnInsideAViewOfAnotherWindow) {
   };
   ObjectSetPropInt(editor.Window, WindowProp::BackgroundColor, 0x102030);
   Cocoa.QNControlUpdate(host.Root);
-  EXPECT_EQ(found, 0xFF302010) << "and it keeps its background";
+  EXPECT_EQ(found, 0xFF302010) << "the embedded window keeps its background";
 }
 
-TEST_F(CocoaWindow, WaitsInAViewThatHasNoWindowYet) {
+TEST_F(CocoaWindow, BecomesVisibleOnceItsHostViewHasAWindow) {
   TestWindow host(app_, {100, 100, 400, 300}), editor(app_, {0, 0, 80, 60});
   const BridgeHandle place = Cocoa.QNControlCreateEmptyNSView(app_, {20, 30, 200, 150});
   Cocoa.QNControlSetParent(editor.Root, place, nullptr);
@@ -393,7 +394,7 @@ TEST_F(CocoaWindow, WaitsInAViewThatHasNoWindowYet) {
   Cocoa.QNObjectDispose(place);
 }
 
-TEST_F(CocoaWindow, DoesNotJumpOutOfAHostThatGoes) {
+TEST_F(CocoaWindow, StaysHiddenAfterItsHostIsDeleted) {
   auto host = std::make_unique<TestWindow>(app_, TRect{100, 100, 400, 300});
   TestWindow editor(app_, {0, 0, 80, 60}), other(app_, {0, 0, 80, 60});
   host->Show();
@@ -407,12 +408,12 @@ TEST_F(CocoaWindow, DoesNotJumpOutOfAHostThatGoes) {
   EXPECT_FALSE(ObjectGetPropBool(editor.Window, WindowProp::Key));
   other.Show();
   Cocoa.QNControlSetParent(editor.Root, other.Root, nullptr);
-  EXPECT_TRUE(visible()) << "in the next host it is there again";
+  EXPECT_TRUE(visible()) << "visible again in another host";
   Cocoa.QNControlSetParent(editor.Root, nullptr, nullptr);
-  EXPECT_TRUE(visible()) << "taken out on purpose it stands alone";
+  EXPECT_TRUE(visible()) << "a separate window after it was taken out";
 }
 
-TEST_F(CocoaWindow, LeavesNothingOfAThousandWindows) {
+TEST_F(CocoaWindow, FreesAllMemoryOfClosedWindows) {
   const auto openAndCloseThousand = [&] {
     for (int i = 0; i < 1000; ++i) {
       TestWindow window(app_, {0, 0, 300, 200});
