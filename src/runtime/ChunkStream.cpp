@@ -10,7 +10,7 @@ constexpr std::int64_t HeaderSize = 12;
 
 std::span<const std::byte> Bytes(const auto& text) { return std::as_bytes(std::span(text.data(), text.size())); }
 
-/// Reads a header that may reach up to `end`, and cuts the data there.
+/// Reads a header, and limits the chunk's data to `end`.
 TChunkInfo ReadHeader(TStream& stream, std::int64_t end) {
   if (end - stream.Position() < HeaderSize) {
     return {.DataPos = end, .DataEnd = end, .OuterEnd = end, .IsWhole = false};

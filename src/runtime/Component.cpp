@@ -38,7 +38,7 @@ void WatchLink::Detach() {
 }
 
 TComponent::TComponent() = default;
-TComponent::~TComponent() { EmptyWatches(); }  // those that were made while it went
+TComponent::~TComponent() { EmptyWatches(); }  // also clears watches that were created during the destruction
 
 void TComponent::EmptyWatches() {
   while (watches_) watches_->Detach();
@@ -58,7 +58,7 @@ void TComponent::MarkDestroying() {
 
 void TComponent::Destroy() {
   MarkDestroying();
-  while (!notifications_.empty()) {  // one that is told may free others that wait for it
+  while (!notifications_.empty()) {  // Notification can delete other components in the list
     TComponent* const other = notifications_.front();
     RemoveFreeNotification(other);
     other->Notification(this, ComponentOperation::Remove);
@@ -153,12 +153,12 @@ void FormReader::RunForm(const Class& type) {
 
 void FormReader::Finish() {
   for (TComponent* component : std::exchange(made_, {})) component->Loaded();
-  if (!partOfOther_) Root.Loaded();
+  if (!isNested_) Root.Loaded();
 }
 
-bool LoadForm(TComponent& root, const Class& below) {
+bool LoadForm(TComponent& root, const Class& base) {
   std::vector<const Class*> chain;
-  for (const Class* type = &root.ClassType(); type && type != &below; type = type->Base) {
+  for (const Class* type = &root.ClassType(); type && type != &base; type = type->Base) {
     if (!type->Base || type->Form != type->Base->Form) chain.push_back(type);
   }
   FormReader reader(root);

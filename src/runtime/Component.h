@@ -12,15 +12,15 @@ class TComponent;
 class TPersistent : public TObject {
   MESHLO_CLASS(TPersistent, TObject)
  public:
-  /// Takes over the source's values. Raises EConvertError when the two classes do not know each other.
+  /// Copies the values of the source. Raises EConvertError if neither class supports the other.
   virtual void Assign(TPersistent* source);
-  /// The other half of Assign, for a source that knows the target's class.
+  /// Copies the values of this object to the target. Called by Assign if the target's class does not support this one.
   virtual void AssignTo(TPersistent* target);
 };
 
 enum class ComponentOperation { Insert, Remove };
 
-/// What each TWatch is made of: a place among the references to its component.
+/// The base class of TWatch: an entry in the component's list of watches.
 class WatchLink {
  protected:
   constexpr explicit WatchLink(TComponent* component) {
@@ -38,11 +38,11 @@ class WatchLink {
  private:
   friend class TComponent;
   WatchLink* next_ = nullptr;
-  WatchLink** link_ = nullptr;  // what points to this one
+  WatchLink** link_ = nullptr;  // the pointer to this entry: the previous entry's next_, or the component's watches_
 };
 
-/// A pointer that becomes empty as soon as the component's end begins, for code that goes on after somebody's handler:
-/// `const TWatch alive(this)`. Main thread only.
+/// A pointer that becomes nullptr as soon as the destruction of its component begins. Use it in functions that continue
+/// after calling a handler, which may have deleted the component: `const TWatch alive(this)`. Main thread only.
 template <class T>
 class TWatch : WatchLink {
  public:
@@ -60,8 +60,8 @@ class TWatch : WatchLink {
   T* operator->() const { return Get(); }
 };
 
-/// What a list held when a loop began, without those that are gone when their turn comes: for loops whose steps may
-/// free any of them.
+/// Iterates over the components that a list held when the loop began, and skips those that have been deleted since. Use
+/// it for loops whose steps may delete components:
 ///
 ///   for (TMenuItem* item : StillThere(items_)) item->InitiateAction();
 template <class T>
@@ -71,17 +71,17 @@ class StillThere {
 
   class Iterator {
    public:
-    Iterator(const TWatch<T>* at, const TWatch<T>* end) : at_(at), end_(end) { SkipGone(); }
+    Iterator(const TWatch<T>* at, const TWatch<T>* end) : at_(at), end_(end) { SkipDeleted(); }
     T* operator*() const { return at_->Get(); }
     Iterator& operator++() {
       ++at_;
-      SkipGone();
+      SkipDeleted();
       return *this;
     }
     bool operator==(const Iterator& other) const { return at_ == other.at_; }
 
    private:
-    void SkipGone() {
+    void SkipDeleted() {
       while (at_ != end_ && !at_->Get()) ++at_;
     }
 
@@ -96,15 +96,16 @@ class StillThere {
   std::vector<TWatch<T>> watches_;
 };
 
-/// A During for a variable of a component that a handler may free meanwhile.
+/// Like During, for a variable in a component that a handler may delete before the block ends. The variable is restored
+/// only if the component still exists.
 template <class T>
 class DuringLife {
  public:
   template <class Value>
   DuringLife(TComponent* owner, T& variable, Value&& value)
-      : alive_(owner), variable_(variable), before_(std::exchange(variable, std::forward<Value>(value))) {}
+      : alive_(owner), variable_(variable), oldValue_(std::exchange(variable, std::forward<Value>(value))) {}
   ~DuringLife() {
-    if (alive_) variable_ = std::move(before_);
+    if (alive_) variable_ = std::move(oldValue_);
   }
   DuringLife(const DuringLife&) = delete;
   DuringLife& operator=(const DuringLife&) = delete;
@@ -112,17 +113,19 @@ class DuringLife {
  private:
   const TWatch<TComponent> alive_;
   T& variable_;
-  T before_;
+  T oldValue_;
 };
 
-/// A named object in a tree of owners. An owner frees what it owns, last created first. Main thread only.
+/// A named object in a tree of owners. When an owner is deleted, it deletes its components, the newest one first. Main
+/// thread only.
 class TComponent : public TPersistent {
   MESHLO_CLASS(TComponent, TPersistent)
  public:
   String Name;
   std::int64_t Tag = 0;
 
-  // Out of line here and in the classes that many derive from: each of those would hold a copy.
+  // Defined in the source file, as in other classes with many descendants. Otherwise each descendant would contain a
+  // copy of the code.
   TComponent();
   ~TComponent() override;
 
@@ -137,19 +140,21 @@ class TComponent : public TPersistent {
   void InsertComponent(TComponent* component);
   void RemoveComponent(TComponent* component);
 
-  /// Asks for a call of Notification(other, Remove) before `other` is freed, wherever it lives.
+  /// Requests a call of Notification(other, ComponentOperation::Remove) before `other` is deleted. `other` can have any
+  /// owner.
   void FreeNotification(TComponent* other);
   void RemoveFreeNotification(TComponent* other);
   virtual void Notification(TComponent* component, ComponentOperation operation);
 
   bool IsLoading() const { return loading_; }
   bool IsReading() const { return reading_; }
-  /// Also true of all that a component owns as soon as it is freed.
+  /// Returns whether the destruction of the component, or of one of its owners, has begun.
   bool IsDestroying() const { return destroying_; }
 
-  /// Form definitions: tells a new component in whose block it was added, before its own block runs.
+  /// Called while a form is built, before the block of a new component runs. The argument is the component in whose
+  /// block the new one was added.
   virtual void SetParentComponent(TComponent*) {}
-  /// Moves a child to this place among its siblings, for classes that order theirs.
+  /// Moves a child to this index among its siblings, in classes whose children have an order.
   virtual void SetChildOrder(TComponent*, int) {}
   virtual void ReadState(FormReader& reader);
   virtual void Loaded() { loading_ = false; }
@@ -162,14 +167,14 @@ class TComponent : public TPersistent {
 
   TComponent* owner_ = nullptr;
   std::vector<TComponent*> components_;     // owned
-  std::vector<TComponent*> notifications_;  // borrowed; each holds this object in its own list too
-  WatchLink* watches_ = nullptr;            // the newest of those that point here
+  std::vector<TComponent*> notifications_;  // borrowed; each of them has this object in its own list, too
+  WatchLink* watches_ = nullptr;            // linked list of the watches on this component, the newest first
   bool loading_ = false;
   bool reading_ = false;
   bool destroying_ = false;
 };
 
-/// Builds a form from its definition: nested blocks of C++ in the class's static `Form`.
+/// Builds a form from its definition: nested blocks of C++ in the static function `Form` of its class.
 ///
 ///   void TNameEditForm::Form(FormReader& f) {
 ///     auto* form = static_cast<TNameEditForm*>(&f.Root);
@@ -180,12 +185,13 @@ class FormReader {
   using Body = FunctionRef<void(TComponent&)>;
 
   TComponent& Root;
-  TComponent* Parent = nullptr;  // whose block runs
+  TComponent* Parent = nullptr;  // the component whose block is running
 
-  explicit FormReader(TComponent& root) : Root(root), partOfOther_(root.IsLoading()) {}
+  explicit FormReader(TComponent& root) : Root(root), isNested_(root.IsLoading()) {}
 
-  /// A new component of the root, or the one that an ancestor's definition made under this name; that one stays where
-  /// it is, whatever block names it. Raises EInvalidOperation when the name belongs to something else.
+  /// Adds a component to the root and runs its block. If the form definition of an ancestor class already added a
+  /// component with this name, the block runs on that component, which keeps its parent. Raises EInvalidOperation if
+  /// that component is not a T.
   template <std::derived_from<TComponent> T, class Block>
   T& Add(StringView name, const Block& block) {
     static_assert(std::same_as<typename T::Self, T> && !std::is_abstract_v<T>, "the class needs its MESHLO_CLASS");
@@ -197,16 +203,16 @@ class FormReader {
   }
 
   void Read(TComponent& component, Body body);
-  /// Called by TComponent::ReadState: the block of the component that is being read.
+  /// Runs the block of the component that is being read. Called by TComponent::ReadState.
   void RunBody();
-  /// Runs one class's definition on the root.
+  /// Runs the form definition of one class on the root.
   void RunForm(const Class& type);
-  /// Calls Loaded for everything that was made, in order, the root last. A root that another definition makes is told
-  /// when that one ends.
+  /// Calls Loaded for all new components in the order of their creation, then for the root. If the root itself was
+  /// added by the definition of another form, its Loaded is called when that form is finished.
   void Finish();
 
  private:
-  // Not a template: a form has hundreds of components.
+  // Not a template, to keep the code small: a form has hundreds of components.
   TComponent& Add(const Class& type, StringView name, Body body);
 
   struct Reading {
@@ -218,11 +224,11 @@ class FormReader {
 
   Reading* reading_ = nullptr;
   std::vector<TComponent*> made_;
-  const bool partOfOther_;
+  const bool isNested_;
 };
 
-/// Runs the definition of each class from just above `below` down to the root's own, ancestors first.
-/// Returns false when no class of the chain has one.
-bool LoadForm(TComponent& root, const Class& below);
+/// Runs the form definitions of the root's class and its ancestors, up to `base`, which is left out. Ancestors come
+/// first. Returns whether there was any definition.
+bool LoadForm(TComponent& root, const Class& base);
 
 }  // namespace meshlo

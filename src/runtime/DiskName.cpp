@@ -14,20 +14,21 @@ bool Exists(const std::string& path) {
   return ::lstat(path.c_str(), &info) == 0;
 }
 
-bool IsPlain(std::string_view name) {
+bool IsAscii(std::string_view name) {
   return std::ranges::all_of(name, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
 }
 
 bool SameName(std::string_view a, std::string_view b) {
-  // Only A to Z have a case here, and their bytes stand for nothing else in UTF-8.
+  // Bytes can be compared one by one. Only A to Z have a case here, and in UTF-8 their bytes never belong to other
+  // characters.
   const auto same = [](char x, char y) {
     return x == y || ToLower(static_cast<unsigned char>(x)) == ToLower(static_cast<unsigned char>(y));
   };
   if (std::equal(a.begin(), a.end(), b.begin(), b.end(), same)) return true;
-  return !IsPlain(a) && !IsPlain(b) && SameText(NormalizeStringNFC(ToUtf16(a)), NormalizeStringNFC(ToUtf16(b)));
+  return !IsAscii(a) && !IsAscii(b) && SameText(NormalizeStringNFC(ToUtf16(a)), NormalizeStringNFC(ToUtf16(b)));
 }
 
-/// The entry of a folder that matches, the first in byte order when several do; empty when none does.
+/// Returns the entry of a folder that matches the name: the first in byte order if there are several, or an empty text.
 std::string FindEntry(const std::string& folder, std::string_view name) {
   const std::unique_ptr<DIR, int (*)(DIR*)> entries(::opendir(folder.empty() ? "." : folder.c_str()), ::closedir);
   if (!entries) return {};

@@ -17,7 +17,7 @@ struct BoundMethod {
   typename MemberOf<decltype(Method)>::Type* Self;
 };
 
-/// A method and its object, to be stored in an event: `button.OnClick = On<&TForm::OkClick>(this)`.
+/// Binds a method to its object, to be stored in an event: `button.OnClick = On<&TForm::OkClick>(this)`.
 template <auto Method>
 BoundMethod<Method> On(typename MemberOf<decltype(Method)>::Type* self) {
   return {self};
@@ -26,8 +26,8 @@ BoundMethod<Method> On(typename MemberOf<decltype(Method)>::Type* self) {
 template <class>
 class Event;
 
-/// A method reference of two words. Unlike std::function it can be compared, which menus and actions rely on.
-/// Calling an empty event does nothing and answers a default value.
+/// A callback that consists of a method and its object. Unlike a std::function it can be compared, which menus and
+/// actions rely on. Calling an empty event does nothing and returns a default value.
 template <class Result, class... Arguments>
 class Event<Result(Arguments...)> {
  public:

@@ -9,8 +9,8 @@
 
 namespace meshlo {
 
-/// The base of all exceptions that the program raises. Derived classes begin with E and are declared with
-/// MESHLO_EXCEPTION where they belong.
+/// The base class of all exceptions of the program. Derived classes have names that begin with E, and are usually
+/// declared with MESHLO_EXCEPTION.
 class Exception : public std::exception {
  public:
   explicit Exception(String message);
@@ -19,7 +19,7 @@ class Exception : public std::exception {
   virtual std::string_view ClassName() const { return "Exception"; }
   const String& Message() const { return message_; }
   const char* what() const noexcept override { return utf8_.c_str(); }
-  /// Where it was raised, the innermost call first.
+  /// Returns the call stack from the time when the exception was created, innermost call first.
   std::span<void* const> CallStack() const { return {frames_.data(), frameCount_}; }
 
  private:
@@ -46,7 +46,7 @@ MESHLO_EXCEPTION(EConvertError, Exception);
 MESHLO_EXCEPTION(EOutOfResources, Exception);
 MESHLO_EXCEPTION(EInvalidOperation, Exception);
 
-/// The message of the exception that is being handled; call it in a catch block.
+/// Returns the message of the exception that is being handled. Call this in a catch block.
 String CurrentExceptionMessage();
 
 }  // namespace meshlo

@@ -9,8 +9,8 @@ namespace meshlo {
 template <class>
 class FunctionRef;
 
-/// A parameter that takes any function for the length of the call. Unlike std::function it copies nothing, so it must
-/// not be kept.
+/// A reference to a callable object, for use as a parameter. Unlike a std::function it copies nothing, so it must not
+/// be kept after the call.
 template <class Result, class... Arguments>
 class FunctionRef<Result(Arguments...)> {
  public:

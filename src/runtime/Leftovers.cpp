@@ -16,8 +16,9 @@ namespace fs = std::filesystem;
 namespace meshlo {
 namespace {
 
-/// Tells where a process number counts: a machine since it was started, and a container on it.
-std::string FindSystem() {
+/// Returns an identifier for the system in which process IDs are valid: this machine since it was started, and the
+/// container.
+std::string FindSystemId() {
   std::string boot;
   struct stat numbers {};
   std::getline(std::ifstream("/proc/sys/kernel/random/boot_id"), boot, '-');
@@ -25,8 +26,9 @@ std::string FindSystem() {
   return boot + "." + std::to_string(numbers.st_ino);
 }
 
-const std::string& System() {
-  static const std::string& system = *new std::string(FindSystem());  // files are also written at the very end
+const std::string& SystemId() {
+  // Never deleted, because files are still written while the process exits.
+  static const std::string& system = *new std::string(FindSystemId());
   return system;
 }
 
@@ -42,7 +44,7 @@ bool IsOld(const fs::path& path) {
 
 std::string TemporaryName(std::string_view prefix) {
   static std::atomic<unsigned> serial{0};
-  return std::string(prefix) + System() + "-" + std::to_string(::getpid()) + "-" + std::to_string(serial++) + ".tmp";
+  return std::string(prefix) + SystemId() + "-" + std::to_string(::getpid()) + "-" + std::to_string(serial++) + ".tmp";
 }
 
 void RemoveLeftovers(const std::string& folder, std::string_view prefix, fs::file_type type) {
@@ -54,7 +56,7 @@ void RemoveLeftovers(const std::string& folder, std::string_view prefix, fs::fil
     int process = 0, length = 0;
     std::sscanf(name.c_str() + prefix.size(), "%63[0-9a-f.]-%d-%*u.tmp%n", system, &process, &length);
     if (length == 0 || prefix.size() + static_cast<std::size_t>(length) != name.size()) continue;
-    if ((system == System() && HasEnded(process)) || IsOld(at->path())) fs::remove_all(at->path(), ignored);
+    if ((system == SystemId() && HasEnded(process)) || IsOld(at->path())) fs::remove_all(at->path(), ignored);
   }
 }
 

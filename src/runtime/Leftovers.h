@@ -4,16 +4,17 @@
 #include <string>
 #include <string_view>
 
-// Files and folders that a process has for a short time, until they take the place of others.
+// Temporary files and folders, such as those that replace an existing file once they are complete.
 
 namespace meshlo {
 
-/// A name for one of them, with ".tmp" at its end. No other process makes the same, on any machine that shares the
-/// drive.
+/// Returns a name for a temporary file or folder. It ends in ".tmp" and is unique, even among all machines that share
+/// the drive.
 std::string TemporaryName(std::string_view prefix);
 
-/// Removes those that were left behind by processes that were ended. Only of its own system a process can be known to
-/// have ended: what others made has to be a day old.
+/// Removes temporary files or folders, depending on `type`, that were left behind by processes that have ended.
+/// Processes on other machines cannot be checked, so everything that was last changed more than a day ago is removed as
+/// well.
 void RemoveLeftovers(const std::string& folder, std::string_view prefix,
                      std::filesystem::file_type type = std::filesystem::file_type::regular);
 

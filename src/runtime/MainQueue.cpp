@@ -26,7 +26,7 @@ struct State {
 };
 
 State& Shared() {
-  static State& state = *new State;  // still asked while the process ends
+  static State& state = *new State;  // never deleted, because it is still used while the process exits
   return state;
 }
 
@@ -54,7 +54,7 @@ void MainQueue::Synchronize(Work work) {
 }
 
 bool MainQueue::RunQueued() {
-  // One at a time, so that Remove reaches what is still waiting behind the work that calls it.
+  // Take one entry at a time, so that work which calls Remove can still drop the entries behind it.
   std::size_t count;
   {
     const std::scoped_lock lock(Shared().Mutex);
@@ -77,7 +77,7 @@ bool MainQueue::RunQueued() {
 }
 
 void MainQueue::Remove(const void* owner) {
-  std::deque<Entry> dropped;  // freed without the lock: what they hold may queue or remove work itself
+  std::deque<Entry> dropped;  // deleted after the lock is released, because their destructors may queue or remove work
   const std::scoped_lock lock(Shared().Mutex);
   auto& entries = Shared().Entries;
   const auto first =

@@ -4,8 +4,8 @@
 
 namespace meshlo {
 
-/// Work for the main thread. The main thread is the one that called SetMainThread last, as a library does while it is
-/// loaded. Its run loop calls RunQueued whenever it is about to wait.
+/// A queue of functions that run on the main thread. That is the thread that last called SetMainThread, usually while
+/// the library was being loaded. The main thread's run loop calls RunQueued whenever it is about to wait.
 class MainQueue {
  public:
   using Work = std::function<void()>;
@@ -13,17 +13,19 @@ class MainQueue {
   static void SetMainThread();
   static bool OnMainThread();
 
-  /// Any thread. Runs later, in the order of the calls; `owner` lets Remove drop what was not run yet.
+  /// Adds work to the end of the queue. Remove can drop the work of an `owner` before it runs. May be called on any
+  /// thread.
   static void Queue(Work work, const void* owner = nullptr);
-  /// Any thread. Returns when the work has run, at once when called on the main thread; an exception of the work is
-  /// raised again here.
+  /// Runs work on the main thread and waits for it. If the caller is the main thread, the work runs immediately. An
+  /// exception in the work is raised again in the caller. May be called on any thread.
   static void Synchronize(Work work);
-  /// Main thread. True when anything ran. Work that is queued meanwhile runs with the next call.
+  /// Runs the queued work, and returns whether there was any. Work that is added during the call runs in the next one.
+  /// Main thread only.
   static bool RunQueued();
-  /// Any thread. Drops the queued work of one owner.
+  /// Drops the queued work of an owner. May be called on any thread.
   static void Remove(const void* owner);
 
-  /// Called, on any thread, after something was queued; wakes the run loop.
+  /// Sets a function that wakes the main thread's run loop. Queue calls it, on any thread, after it has added work.
   static void SetWake(std::function<void()> wake);
 };
 

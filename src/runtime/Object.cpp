@@ -5,7 +5,8 @@
 namespace meshlo {
 namespace {
 
-/// A class without a list of its own inherits the function of its base; its entries would come twice.
+/// Returns whether a class has its own list of properties. If not, it has inherited the list of its base class, which
+/// must not be visited twice.
 bool HasOwnProperties(const Class& type) { return !type.Base || type.Published != type.Base->Published; }
 
 void VisitProperties(const Class& of, const Class& type, FunctionRef<void(const Property&)> visit) {

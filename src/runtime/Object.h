@@ -14,13 +14,14 @@
 #include "runtime/FunctionRef.h"
 #include "runtime/Text.h"
 
-// The object model of windows, controls and forms. A constructor only sets fields; Create, Destroy and
-// AfterConstruction are ordinary virtual operations, so that they reach the whole object:
+// The object model of windows, controls and forms. Constructors only set fields. The rest is done by Create,
+// AfterConstruction and Destroy: these are ordinary functions, so calls inside them reach the overrides of derived
+// classes.
 //
 //   auto* button = New<TSysBtn>(owner);   // new, Create(owner), AfterConstruction()
 //   button->Free();                       // BeforeDestruction(), Destroy(), delete
 //
-// Messages are a switch in Dispatch; "inherited" is Super::Dispatch(message).
+// Classes handle messages with a switch in Dispatch. Super::Dispatch(message) calls the inherited handler.
 
 namespace meshlo {
 
@@ -36,18 +37,18 @@ struct TMessage {
 };
 static_assert(sizeof(TMessage) == 32);
 
-/// What is known of a class while the program runs. `const Class*` serves as a class reference.
+/// Type information about a class at run time. A `const Class*` serves as a class reference.
 struct Class {
   std::string_view Name;
   const Class* Base = nullptr;
-  TObject* (*Make)() = nullptr;  // for NewOf; nullptr when the class is abstract
+  TObject* (*Make)() = nullptr;  // creates an object for NewOf; nullptr if the class is abstract
   std::span<const Property> (*Published)() = nullptr;
   void (*Form)(FormReader&) = nullptr;
 
   bool Is(const Class& other) const { return this == &other || (Base && Base->Is(other)); }
 };
 
-/// Stands first in the class.
+/// Must come first in the definition of each class that derives from TObject.
 #define MESHLO_CLASS(T, Parent)                   \
  public:                                          \
   using Super = Parent;                           \
@@ -56,7 +57,7 @@ struct Class {
   static constexpr std::string_view OwnName = #T; \
   const ::meshlo::Class& ClassType() const override { return Info; }
 
-/// Stands once in the .cpp file.
+/// Must appear once, in the source file of the class.
 #define MESHLO_DEFINE_CLASS(T) constinit const ::meshlo::Class T::Info = ::meshlo::Describe<T>();
 
 class TObject {
@@ -79,7 +80,8 @@ class TObject {
   void Create() {}
   virtual void AfterConstruction() {}
   virtual void BeforeDestruction() {}
-  /// Ends in Super::Destroy(). Also called after a Create that raised, so every field may still be empty.
+  /// Overrides end with a call of Super::Destroy(). Destroy is also called if Create raised an exception, so any field
+  /// may still be empty.
   virtual void Destroy() {}
   virtual void Dispatch(TMessage& message) { DefaultHandler(message); }
   virtual void DefaultHandler(TMessage&) {}
@@ -91,7 +93,8 @@ class TObject {
   }
 };
 
-/// What New and its like do with a new object: `create(*object)`, AfterConstruction. Frees it when one of them raises.
+/// Completes a new object for New, NewBy and NewOf: calls `create(*object)` and AfterConstruction. Deletes the object
+/// if one of them raises an exception.
 template <std::derived_from<TObject> T, class Create>
 T* Construct(T* object, Create create) {
   try {
@@ -110,27 +113,27 @@ T* New(Arguments&&... arguments) {
   return Construct(new T, [&](T& object) { object.Create(std::forward<Arguments>(arguments)...); });
 }
 
-/// New with another of the class's constructors: `NewBy<TForm>(&TForm::CreateNew, owner)`.
+/// Creates an object with a function other than Create: `NewBy<TForm>(&TForm::CreateNew, owner)`.
 template <std::derived_from<TObject> T, std::derived_from<TObject> Base, class... Parameters, class... Arguments>
 T* NewBy(void (Base::*constructor)(Parameters...), Arguments&&... arguments) {
   return Construct(new T, [&](T& object) { (object.*constructor)(std::forward<Arguments>(arguments)...); });
 }
 
-/// New for a class that is known only while the program runs, T or derived from it. It reaches the overrides of T's
-/// virtual Create: `NewOf<TForm>(*formClass, owner)`.
+/// Creates an object of a class that is only known at run time: `NewOf<TForm>(*formClass, owner)`. The class is T or
+/// derives from T. Its override of T's virtual Create is called.
 template <std::derived_from<TObject> T, class... Arguments>
 T* NewOf(const Class& type, Arguments&&... arguments) {
   return Construct(static_cast<T*>(type.Make()),
                    [&](T& object) { object.Create(std::forward<Arguments>(arguments)...); });
 }
 
-/// Frees the object and empties the variable first, so that nothing reached from the destructor sees it.
+/// Sets the variable to nullptr before it deletes the object, so that code called during the destruction cannot use it.
 template <std::derived_from<TObject> T>
 void FreeAndNil(T*& object) {
   if (T* old = std::exchange(object, nullptr)) old->Free();
 }
 
-/// Owns an object of this model: `Owned<TBitmap> bitmap(New<TBitmap>())`.
+/// The deleter of Owned, a std::unique_ptr for objects of this model: `Owned<TBitmap> bitmap(New<TBitmap>())`.
 struct FreeObject {
   void operator()(TObject* object) const { object->Free(); }
 };
@@ -147,12 +150,12 @@ constexpr Class Describe() {
   return info;
 }
 
-/// What a published property holds. A text, number, flag, enumeration or stored form is copied; an object is referred
-/// to.
+/// The value of a published property. Texts, numbers, flags, enumerations and binary data are copied. Objects are
+/// stored as borrowed pointers.
 using PropertyValue = std::variant<std::int64_t, double, String, TObject*, std::vector<std::byte>>;
 
-/// A published property: reached by name, for translation of texts, object references and sample settings. A class
-/// lists its own, and inherits the others:
+/// A property that can be found by its name. Properties are used to translate texts, to follow references to other
+/// objects, and to store sample settings. A class lists its own properties and inherits the others:
 ///
 ///   std::span<const Property> TLabel::Published() {  // static
 ///     static constexpr Property list[] = {PublishedField<&TLabel::Caption>("Caption")};
@@ -161,14 +164,14 @@ using PropertyValue = std::variant<std::int64_t, double, String, TObject*, std::
 struct Property {
   std::string_view Name;
   PropertyValue (*Get)(TObject&);
-  /// nullptr when it can only be read. Numbers convert to each other; a value of another kind raises
-  /// std::bad_variant_access and changes nothing.
+  /// nullptr if the property is read-only. Integers and floating-point numbers convert to each other. A value of
+  /// another type raises std::bad_variant_access and changes nothing.
   void (*Set)(TObject&, const PropertyValue&);
 };
 
 namespace detail {
 
-// Not inline: there are hundreds of properties.
+// Not inline, to keep the code small: there are hundreds of properties.
 PropertyValue PackText(StringView text);
 PropertyValue PackObject(TObject* object);
 PropertyValue PackInteger(std::int64_t number);
@@ -186,7 +189,7 @@ PropertyValue Pack(V&& value) {
   if constexpr (std::is_pointer_v<T>)
     return PackObject(value);
   else if constexpr (std::derived_from<T, TObject>)
-    return PackObject(&value);  // a part of its owner
+    return PackObject(&value);  // the field is the object itself, not a pointer to it
   else if constexpr (std::is_floating_point_v<T>)
     return PackNumber(value);
   else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>)
@@ -221,7 +224,8 @@ struct SetterArgument<Result (Owner::*)(Argument)> {
 
 }  // namespace detail
 
-/// `PublishedField<&TLabel::Caption>("Caption")`. An object that is a field itself, as a list of lines, can be read.
+/// Publishes a field: `PublishedField<&TLabel::Caption>("Caption")`. It is read-only if it is an object itself, such as
+/// a list of lines.
 template <auto Field>
 constexpr Property PublishedField(std::string_view name) {
   using Owner = typename MemberOf<decltype(Field)>::Type;
@@ -235,7 +239,8 @@ constexpr Property PublishedField(std::string_view name) {
   return property;
 }
 
-/// `PublishedProperty<&TControl::GetHint, &TControl::SetHint>("Hint")`; without a setter it can only be read.
+/// Publishes a getter and a setter: `PublishedProperty<&TControl::GetHint, &TControl::SetHint>("Hint")`. Without a
+/// setter the property is read-only.
 template <auto Getter, auto Setter = nullptr>
 constexpr Property PublishedProperty(std::string_view name) {
   using Owner = typename MemberOf<decltype(Getter)>::Type;
@@ -251,10 +256,11 @@ constexpr Property PublishedProperty(std::string_view name) {
   return property;
 }
 
-/// The property of the class or of its nearest ancestor that has one by this name (case of A to Z ignored).
+/// Searches a class, then its ancestors, for a property with this name. Returns nullptr if there is none. The case of A
+/// to Z is ignored.
 const Property* FindProperty(const Class& type, std::string_view name);
-/// Each property that FindProperty finds, ancestors first: a class that publishes a name again replaces the inherited
-/// one.
+/// Visits all properties of a class, those of its ancestors first. If a class publishes an inherited name again, only
+/// the new property is visited.
 void ForEachProperty(const Class& type, FunctionRef<void(const Property&)> visit);
 
 }  // namespace meshlo

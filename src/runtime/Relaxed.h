@@ -4,8 +4,8 @@
 
 namespace meshlo {
 
-/// A value that one thread writes while another may read it, and that orders nothing else: a gain, a meter, a flag.
-/// Costs as much as a plain one.
+/// A value that one thread writes while others may read it, such as a gain, a meter or a flag. It does not order
+/// accesses to other variables, and is as fast as a plain value.
 template <class T>
 class Relaxed {
  public:
@@ -18,7 +18,7 @@ class Relaxed {
     value_.store(value, std::memory_order_relaxed);
     return value;
   }
-  /// For the one thread that writes.
+  /// Not atomic: only the writing thread may call this.
   T operator|=(T bits) { return *this = *this | bits; }
   Relaxed& operator=(const Relaxed& other) {
     *this = T(other);

@@ -5,8 +5,8 @@
 
 namespace meshlo {
 
-/// Runs its function when the block ends, also by an exception: `const AtExit unlock([&] { ... });`
-/// The function may fail as the block itself may; after an exception its own is dropped.
+/// Calls a function when the block ends, even if it ends with an exception: `const AtExit unlock([&] { ... });`
+/// The function may raise an exception itself, which is dropped if the block already ended with one.
 template <class Function>
 class AtExit {
  public:
@@ -29,20 +29,20 @@ class AtExit {
   const int exceptions_ = std::uncaught_exceptions();
 };
 
-/// Gives a variable another value until the block ends: `const During loading(loading_, true);`
+/// Changes a variable, and restores the old value when the block ends: `const During loading(loading_, true);`
 template <class T>
 class During {
  public:
   template <class Value>
   During(T& variable, Value&& value)
-      : variable_(variable), before_(std::exchange(variable, std::forward<Value>(value))) {}
-  ~During() { variable_ = std::move(before_); }
+      : variable_(variable), oldValue_(std::exchange(variable, std::forward<Value>(value))) {}
+  ~During() { variable_ = std::move(oldValue_); }
   During(const During&) = delete;
   During& operator=(const During&) = delete;
 
  private:
   T& variable_;
-  T before_;
+  T oldValue_;
 };
 
 }  // namespace meshlo

@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// Reads bytes where they are. They stay the caller's.
+/// A read-only stream over bytes that belong to the caller. They are not copied.
 class TSpanStream final : public TStream {
  public:
   explicit TSpanStream(std::span<const std::byte> bytes) : bytes_(bytes) {}

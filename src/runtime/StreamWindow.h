@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// Reads a part of another stream as a stream of its own. Both have one position: only one is used at a time.
+/// A read-only stream over a part of another stream. The two share one position, so only one can be used at a time.
 class TStreamWindow final : public TStream {
  public:
   TStreamWindow(TStream& stream, std::int64_t start, std::int64_t size);

@@ -41,11 +41,12 @@ void TStream::ReadBuffer(void* buffer, std::int64_t count) {
 void TStream::WriteBuffer(const void* buffer, std::int64_t count) {
   errno = 0;
   if (count > 0 && Write(buffer, count) != count)
-    throw EWriteError(errno != 0 ? SystemError() : u"Stream write error");  // a file's system says why
+    throw EWriteError(errno != 0 ? SystemError() : u"Stream write error");  // for files, errno holds the reason
 }
 
 std::vector<std::byte> TStream::ReadRest(std::int64_t limit, std::size_t room) {
-  // In pieces: a stream that is shorter than it says costs no memory, and the zeros of a vector stay in the cache.
+  // Read in pieces. A stream that is shorter than it claims then takes little memory, and the zeros that resize()
+  // writes are overwritten while they are still in the cache.
   constexpr std::int64_t piece = 1 << 18, mostReserved = 1 << 30;
   std::int64_t left = std::clamp<std::int64_t>(Remaining(), 0, std::max<std::int64_t>(limit, 0));
   std::vector<std::byte> bytes;
@@ -87,7 +88,7 @@ std::int64_t TMemoryStream::Write(const void* buffer, std::int64_t count) {
   if (count <= 0) return 0;
   const std::int64_t end = position_ + count;
   const auto newSize = static_cast<std::size_t>(end);
-  // With room for what usually follows: a large state is not moved for it.
+  // Reserve half as much again, so that a large state is rarely copied when more data follows.
   if (newSize > bytes_.capacity()) bytes_.reserve(newSize + newSize / 2);
   if (position_ == Size()) {
     const auto* const source = static_cast<const std::byte*>(buffer);
@@ -114,7 +115,8 @@ void TMemoryStream::Clear() {
   position_ = 0;
 }
 
-/// The name of a new file is taken as it is: looking for others takes the longer the more the folder has.
+/// Returns the name for a new file. Only its folder is resolved: a search for similar file names takes longer the more
+/// files the folder has.
 static std::string NewDiskName(StringView path) {
   const std::size_t name = path.rfind(u'/') + 1;
   return name == 0 ? ToUtf8(path) : DiskName(path.substr(0, name)) + ToUtf8(path.substr(name));
@@ -123,7 +125,8 @@ static std::string NewDiskName(StringView path) {
 bool IsWriteProtected(const std::string& path) {
   struct stat info {};
   if (::stat(path.c_str(), &info) != 0 || !S_ISREG(info.st_mode)) return false;
-  constexpr mode_t writable = S_IWUSR | S_IWGRP | S_IWOTH;  // else not even by the administrator, who could
+  // A file without any write permission is protected from root as well, although the system would let root write to it.
+  constexpr mode_t writable = S_IWUSR | S_IWGRP | S_IWOTH;
   return !(info.st_mode & writable) || ::access(path.c_str(), W_OK) != 0;
 }
 
@@ -132,8 +135,9 @@ static bool IsPipe(const std::string& path) {
   return ::stat(path.c_str(), &info) == 0 && S_ISFIFO(info.st_mode);
 }
 
-/// What opening it for this leaves in errno: a folder is no file, and a pipe that is read may never answer.
-static int Objection(int file, FileMode mode) {
+/// Checks a file that was opened. Returns 0, or the errno value with which opening it should have failed. Folders are
+/// never opened, and pipes and devices not for reading, because that could block forever.
+static int OpenError(int file, FileMode mode) {
   struct stat info {};
   if (::fstat(file, &info) != 0) return errno;
   if (S_ISDIR(info.st_mode)) return EISDIR;
@@ -143,16 +147,17 @@ static int Objection(int file, FileMode mode) {
 TFileStream::TFileStream(StringView path, FileMode mode, unsigned access) {
   const bool creates = mode == FileMode::Create || mode == FileMode::CreateNew;
   const std::string name = creates ? NewDiskName(path) : DiskName(path);
-  // Who could read a pipe, too, would neither wait for its reader nor notice that it is gone.
+  // Open pipes for writing only. With O_RDWR, open() would not wait for a reader, and write() would not fail after the
+  // reader has closed its end.
   const int flags = mode == FileMode::Read        ? O_RDONLY | O_NONBLOCK
                     : IsPipe(name)                ? O_WRONLY
                     : mode == FileMode::ReadWrite ? O_RDWR
                     : mode == FileMode::Create    ? O_RDWR | O_CREAT | O_TRUNC
                                                   : O_RDWR | O_CREAT | O_EXCL;
   file_ = ::open(name.c_str(), flags | O_CLOEXEC, access);
-  if (const int objection = file_ >= 0 ? Objection(file_, mode) : 0) {
+  if (const int error = file_ >= 0 ? OpenError(file_, mode) : 0) {
     ::close(std::exchange(file_, -1));
-    errno = objection;
+    errno = error;
   }
   if (file_ >= 0) return;
   if (creates) throw EFileCreateError(u"Cannot create file \"" + String(path) + u"\". " + SystemError());
@@ -202,11 +207,11 @@ void TFileStream::SetSize(std::int64_t size) {
   if (::ftruncate(file_, size) != 0) throw EWriteError(SystemError());
 }
 
-/// Gives the new file the owner, mode and extended attributes of the file that it replaces, as far as the user may, so
-/// that others who share the file keep their access. If the old group cannot be kept, the new group gets only the
-/// access that everybody has. This does not apply to a file with an access control list: the list is copied as an
+/// Copies the owner, the permissions and the extended attributes from an old file to the one that replaces it, as far as
+/// the user may. Other users who share the file therefore keep their access. If the old group cannot be kept, the new
+/// group only gets the permissions of all other users. An access control list is an exception: it is copied as an
 /// attribute, and what it grants to the old group then applies to the new one.
-static void TakePlaceOf(const std::string& old, const struct stat& info, int file) {
+static void CopyMetadata(const std::string& old, const struct stat& info, int file) {
   mode_t mode = info.st_mode & 07777;
   if (::fchown(file, info.st_uid, info.st_gid) != 0 && ::fchown(file, uid_t(-1), info.st_gid) != 0)
     mode = (mode & ~S_IRWXG) | (mode & S_IRWXO) << 3;
@@ -229,40 +234,40 @@ void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMat
     }
   };
   std::string name = match == NameMatch::Exact ? ToUtf8(path) : DiskName(path);
-  // A link stays one: its target is replaced.
+  // Replace the target of a link, not the link itself.
   if (const std::unique_ptr<char, decltype(&::free)> target(::realpath(name.c_str(), nullptr), &::free); target)
     name = target.get();
   if (IsWriteProtected(name)) {
     throw EFileCreateError(u"Cannot write file \"" + String(path) + u"\". It is write-protected.");
   }
   if (struct stat info{}; ::stat(name.c_str(), &info) == 0 && !S_ISREG(info.st_mode) && !S_ISDIR(info.st_mode)) {
-    TFileStream file(path, FileMode::ReadWrite);  // a device or a pipe is written to, never renamed away
+    TFileStream file(path, FileMode::ReadWrite);  // write to devices and pipes, never replace them
     fill(file);
     return;
   }
-  // A name of its own: one made from the file's could be too long.
+  // The temporary name does not contain the name of the file, because it could become too long.
   const std::string folder = name.substr(0, name.rfind('/') + 1), prefix = ".replace-";
-  const std::string sibling = folder + TemporaryName(prefix);
+  const std::string temporary = folder + TemporaryName(prefix);
   RemoveLeftovers(folder, prefix);
   struct stat old {};
   const bool isNew = ::stat(name.c_str(), &old) != 0;
   try {
     std::optional<TFileStream> file;
     try {
-      file.emplace(ToUtf16(sibling), FileMode::CreateNew, isNew ? 0666 : 0600);  // the old one may be private
+      file.emplace(ToUtf16(temporary), FileMode::CreateNew, isNew ? 0666 : 0600);  // the old file may be private
     } catch (const EFileCreateError& error) {
-      throw EFileCreateError(ReplaceAll(error.Message(), ToUtf16(sibling), path));
+      throw EFileCreateError(ReplaceAll(error.Message(), ToUtf16(temporary), path));
     }
     fill(*file);
-    if (!isNew) TakePlaceOf(name, old, file->Handle());
+    if (!isNew) CopyMetadata(name, old, file->Handle());
     if (::fsync(file->Handle()) != 0) fail();
   } catch (...) {
-    ::unlink(sibling.c_str());
+    ::unlink(temporary.c_str());
     throw;
   }
-  if (::rename(sibling.c_str(), name.c_str()) != 0) {
+  if (::rename(temporary.c_str(), name.c_str()) != 0) {
     const String why = SystemError();
-    ::unlink(sibling.c_str());
+    ::unlink(temporary.c_str());
     throw EFileCreateError(u"Cannot create file \"" + String(path) + u"\". " + why);
   }
 }

@@ -20,11 +20,11 @@ static_assert(std::endian::native == std::endian::little, "stored records are li
 
 enum class SeekOrigin { Beginning, Current, End };
 
-/// Plain values that travel as their little-endian bytes.
+/// Types that are stored as their little-endian bytes.
 template <class T>
 concept StoredValue = std::is_arithmetic_v<T> || std::is_enum_v<T>;
 
-/// Bytes that several owners share, and that nobody changes: large ones are not copied. Never nullptr.
+/// Immutable bytes with shared ownership, so that large data need not be copied. Never nullptr.
 using TSharedBytes = std::shared_ptr<const std::vector<std::byte>>;
 
 inline TSharedBytes ShareBytes(std::vector<std::byte> bytes) {
@@ -35,7 +35,7 @@ class TStream {
  public:
   virtual ~TStream() = default;
 
-  /// Lenient: return how many bytes were moved, 0 at the end.
+  /// These two return the number of bytes that were transferred. It can be less than `count`, and is 0 at the end.
   virtual std::int64_t Read(void* buffer, std::int64_t count) = 0;
   virtual std::int64_t Write(const void* buffer, std::int64_t count) = 0;
   /// Returns the new position.
@@ -47,7 +47,7 @@ class TStream {
   void SetPosition(std::int64_t position) { Seek(position, SeekOrigin::Beginning); }
   std::int64_t Remaining() { return Size() - Position(); }
 
-  /// Strict: raise EReadError or EWriteError when not all bytes were moved.
+  /// These two raise EReadError or EWriteError unless all bytes were transferred.
   void ReadBuffer(void* buffer, std::int64_t count);
   void WriteBuffer(const void* buffer, std::int64_t count);
 
@@ -63,7 +63,8 @@ class TStream {
   }
   void Put(std::span<const std::byte> bytes) { WriteBuffer(bytes.data(), static_cast<std::int64_t>(bytes.size())); }
 
-  /// The bytes from the position to the end, or the first `limit` of them. The vector can grow by `room` in place.
+  /// Returns the bytes from the position to the end, but at most `limit`. The vector has capacity for `room` more
+  /// bytes.
   std::vector<std::byte> ReadRest(std::int64_t limit = INT64_MAX, std::size_t room = 0);
   /// Copies `count` bytes from the source's position, or the whole source from its start when count is 0.
   std::int64_t CopyFrom(TStream& source, std::int64_t count);
@@ -93,11 +94,12 @@ class TMemoryStream : public TStream {
 
 enum class FileMode { Read, ReadWrite, Create, CreateNew };
 
-/// Unbuffered file access. Names are matched as DiskName does, but new files get theirs as it is. Only ordinary files
-/// are read: a pipe may never answer. Raises EFileNotFound, EFileOpenError or EFileCreateError.
+/// Unbuffered access to a file. Paths are resolved by DiskName, except that a new file gets exactly the given name.
+/// FileMode::Read opens only regular files, because reading from a pipe could block forever. The constructor raises
+/// EFileNotFound, EFileOpenError or EFileCreateError.
 class TFileStream : public TStream {
  public:
-  /// access: of a file that is made here, less what the process forbids.
+  /// access: the permissions of a new file, before the umask is applied.
   TFileStream(StringView path, FileMode mode, unsigned access = 0666);
   ~TFileStream() override;
   TFileStream(const TFileStream&) = delete;
@@ -114,20 +116,22 @@ class TFileStream : public TStream {
   int file_ = -1;
 };
 
-/// Whether a name may mean a file in other letter case, as DiskName finds it.
+/// Similar also finds files whose names differ in letter case, as DiskName does.
 enum class NameMatch : std::uint8_t { Similar, Exact };
 
-/// Replaces a file as a whole: writes a sibling and renames it, so that a crash or a full disk leaves the old file.
-/// Raises EFileCreateError or EWriteError, also for a file that is write-protected.
+/// Replaces the whole content of a file. The new content is written to a temporary file, which then takes the old one's
+/// name. The old file therefore survives a crash or a full disk. Raises EFileCreateError or EWriteError, and does not
+/// replace write-protected files.
 void ReplaceFile(StringView path, std::span<const std::byte> bytes, NameMatch match = NameMatch::Similar);
-/// The same for content that `write` puts into the new file; what it raises passes through.
+/// The same, but the function `write` writes the content. Its exceptions are passed on to the caller.
 void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMatch match = NameMatch::Similar);
-/// Whether the user is not to change the file. False when there is none.
+/// Returns whether a regular file exists at this path and is write-protected.
 bool IsWriteProtected(const std::string& path);
-/// Raises as TFileStream does.
+/// Returns the content of a file. Raises the same exceptions as TFileStream.
 std::vector<std::byte> ReadFile(StringView path);
 
-/// A cursor over outside bytes that cannot leave them. What does not fit reads as zero or empty, and sets Failed.
+/// Reads values from untrusted bytes, but never past their end. A value that does not fit is read as zero or empty, and
+/// Failed() returns true from then on.
 class ByteReader {
  public:
   explicit ByteReader(std::span<const std::byte> bytes) : bytes_(bytes) {}
@@ -143,10 +147,10 @@ class ByteReader {
     if (const auto bytes = Take(sizeof value); !bytes.empty()) std::memcpy(&value, bytes.data(), sizeof value);
     return value;
   }
-  /// Exactly `count` bytes, or none.
+  /// Returns exactly `count` bytes, or none if fewer remain.
   std::span<const std::byte> Take(std::uint64_t count);
   void Skip(std::uint64_t count) { Take(count); }
-  /// A count of items of `itemSize` bytes each, 0 when they cannot all be here.
+  /// Returns the count, or 0 if the remaining bytes cannot hold that many items of `itemSize` bytes.
   std::size_t BoundedCount(std::uint64_t count, std::size_t itemSize);
 
  private:

@@ -38,9 +38,10 @@ void Append(std::string& text, char32_t c) {
   }
 }
 
-/// How many characters at the start are ASCII: mostly all, and the same in both encodings.
+/// Returns the number of ASCII characters at the start of a text. Usually that is the whole text, and ASCII is the same
+/// in both encodings.
 template <class View>
-std::size_t PlainStart(View text) {
+std::size_t AsciiPrefixLength(View text) {
   const auto other = std::find_if(text.begin(), text.end(), [](auto c) { return c < 0 || c >= 0x80; });
   return static_cast<std::size_t>(other - text.begin());
 }
@@ -51,7 +52,8 @@ StringView TrimView(StringView text) {
   return text;
 }
 
-/// Numbers are plain ASCII; anything else makes the parsers fail.
+/// Returns the text of a number as ASCII, without blanks around it. Any other character becomes "?", which the parsers
+/// reject.
 std::string Narrow(StringView text) {
   std::string narrow;
   narrow.reserve(text.size());
@@ -69,7 +71,7 @@ String Map(StringView text, Change change) {
 }  // namespace
 
 String ToUtf16(std::string_view utf8) {
-  std::size_t i = PlainStart(utf8);
+  std::size_t i = AsciiPrefixLength(utf8);
   String text(utf8.begin(), utf8.begin() + static_cast<std::ptrdiff_t>(i));
   text.reserve(utf8.size());
   while (i < utf8.size()) {
@@ -94,7 +96,7 @@ String ToUtf16(std::string_view utf8) {
 }
 
 std::string ToUtf8(StringView text) {
-  std::size_t i = PlainStart(text);
+  std::size_t i = AsciiPrefixLength(text);
   std::string utf8(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(i));
   utf8.reserve(text.size());
   for (; i < text.size(); ++i) {
@@ -168,7 +170,7 @@ std::vector<String> Split(StringView text, char16_t separator) {
 }
 
 String NormalizeStringNFC(StringView text) {
-  // Below the first combining character nothing can be taken together.
+  // All combining characters have codes from FirstCombining on. A text without any is already composed.
   const bool composed = std::ranges::all_of(text, [](char16_t c) { return c < FirstCombining; });
   return composed || !composeText ? String(text) : composeText(text);
 }

@@ -8,8 +8,9 @@
 namespace meshlo {
 namespace {
 
-/// Nothing may be raised into the loader of the library. False when it was.
-bool Guarded(const Unit& unit, FunctionRef<bool()> action) {
+/// Returns the result of `action`, or false after an exception, which is printed. Exceptions must not reach the
+/// system's library loader.
+bool RunCatchingExceptions(const Unit& unit, FunctionRef<bool()> action) {
   try {
     return action();
   } catch (...) {
@@ -24,7 +25,7 @@ bool Guarded(const Unit& unit, FunctionRef<bool()> action) {
 bool UnitRunner::StartAll() {
   for (; started_ < units_.size(); ++started_) {
     const Unit& unit = units_[started_];
-    if (unit.Start && !Guarded(unit, unit.Start)) return false;
+    if (unit.Start && !RunCatchingExceptions(unit, unit.Start)) return false;
   }
   return true;
 }
@@ -32,7 +33,7 @@ bool UnitRunner::StartAll() {
 void UnitRunner::EndAll() {
   while (started_ > 0) {
     const Unit& unit = units_[--started_];
-    if (unit.End) Guarded(unit, [&unit] { return unit.End(), true; });
+    if (unit.End) RunCatchingExceptions(unit, [&unit] { return unit.End(), true; });
   }
 }
 

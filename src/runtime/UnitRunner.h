@@ -6,16 +6,17 @@
 
 namespace meshlo {
 
-/// One row of the table of unit starts and ends. Either function may be missing.
+/// A part of the program that needs to be started and ended with the library. Either function can be nullptr.
 struct Unit {
   std::string_view Name;
-  /// False stops the start: the library stays loaded but inert.
+  /// Returns false to cancel the start. The library then stays loaded but does nothing.
   bool (*Start)() = nullptr;
   void (*End)() = nullptr;
 };
 
-/// Starts units in order and ends, in reverse, exactly those that were started. An exception counts as a failed start;
-/// one of an end is reported, and the other units end all the same.
+/// StartAll starts the units in order, until one fails. EndAll ends the units that were started, the last one first. An
+/// exception during a start counts as a failure. An exception during an end is printed, and the remaining units are
+/// still ended.
 class UnitRunner {
  public:
   constexpr explicit UnitRunner(std::span<const Unit> units) : units_(units) {}

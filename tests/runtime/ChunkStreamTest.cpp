@@ -12,7 +12,7 @@ std::span<const std::byte> Bytes(std::string_view text) { return std::as_bytes(s
 
 }  // namespace
 
-TEST(ChunkStream, PatchesTheSizeOfABlock) {
+TEST(ChunkStream, StoresTheSizeOfAFinishedBlock) {
   TMemoryStream stream;
   const auto ref = MakeChunkStreamRef(stream, ChunkText::Utf16);
   const std::int64_t block = BeginChunkBlock(ref, 7);
@@ -24,7 +24,7 @@ TEST(ChunkStream, PatchesTheSizeOfABlock) {
   EXPECT_EQ(stream.Get<std::int64_t>(), 44);
 }
 
-TEST(ChunkStream, EncodesTexts) {
+TEST(ChunkStream, EncodesText) {
   for (const auto& [text, size] : {std::pair{ChunkText::Utf16, 6}, {ChunkText::Utf8, 4}, {ChunkText::Ansi, 4}}) {
     TMemoryStream stream;
     WriteStringChunk(MakeChunkStreamRef(stream, text), 9, u"ab\u00E9");
@@ -38,7 +38,7 @@ TEST(ChunkStream, EncodesTexts) {
   }
 }
 
-TEST(ChunkStream, ReadsTextsBehindTheirLength) {
+TEST(ChunkStream, ReadsLengthPrefixedText) {
   TMemoryStream stream;
   stream.WriteBuffer("\4ab\xC3\xA9next", 9);
   stream.SetPosition(0);
@@ -47,7 +47,7 @@ TEST(ChunkStream, ReadsTextsBehindTheirLength) {
   EXPECT_THROW(ReadShortString(stream), EReadError);
 }
 
-TEST(ChunkStream, SeesThroughBlocks) {
+TEST(ChunkStream, ReadsTheChunksOfABlock) {
   TMemoryStream stream;
   const auto writer = MakeChunkStreamRef(stream, ChunkText::Ansi);
   const std::int64_t block = BeginChunkBlock(writer, 0);
@@ -70,7 +70,7 @@ TEST(ChunkStream, SeesThroughBlocks) {
   EXPECT_EQ(ReadChunkHeader(ref).ID, 60u);
 }
 
-TEST(ChunkStream, SurvivesDamagedSizes) {
+TEST(ChunkStream, LimitsDamagedSizes) {
   const auto withSize = [](std::int64_t size) {
     TMemoryStream stream;
     const auto ref = MakeChunkStreamRef(stream, ChunkText::Utf16);

@@ -13,7 +13,7 @@ class TPart : public TComponent {
   String Caption;
   double Size = 0;
   TComponent* Parent = nullptr;
-  TPart* Friend = nullptr;  // freed with the first component that this one hears of
+  TPart* Other = nullptr;  // deleted by the first notification about a removed component
   std::vector<String>* Log = nullptr;
 
   static std::span<const Property> Published() {
@@ -30,7 +30,7 @@ class TPart : public TComponent {
   }
   void Notification(TComponent* component, ComponentOperation operation) override {
     if (Log && operation == ComponentOperation::Remove) Log->push_back(Name + u" lost " + component->Name);
-    if (operation == ComponentOperation::Remove) FreeAndNil(Friend);
+    if (operation == ComponentOperation::Remove) FreeAndNil(Other);
     Super::Notification(component, operation);
   }
 };
@@ -75,7 +75,7 @@ MESHLO_DEFINE_CLASS(TFailing)
 
 struct Listener {
   int Calls = 0;
-  void Hear(TObject*) { ++Calls; }
+  void Count(TObject*) { ++Calls; }
   void Ignore(TObject*) {}
 };
 
@@ -83,17 +83,17 @@ struct Listener {
 
 TEST(Event, ComparesCodeAndObject) {
   Listener a, b;
-  TNotifyEvent event = On<&Listener::Hear>(&a);
+  TNotifyEvent event = On<&Listener::Count>(&a);
   event(nullptr);
   EXPECT_EQ(a.Calls, 1);
-  EXPECT_EQ(event, TNotifyEvent(On<&Listener::Hear>(&a)));
-  EXPECT_NE(event, TNotifyEvent(On<&Listener::Hear>(&b)));
-  EXPECT_TRUE(event.SameCode(On<&Listener::Hear>(&b)));
+  EXPECT_EQ(event, TNotifyEvent(On<&Listener::Count>(&a)));
+  EXPECT_NE(event, TNotifyEvent(On<&Listener::Count>(&b)));
+  EXPECT_TRUE(event.SameCode(On<&Listener::Count>(&b)));
   EXPECT_FALSE(event.SameCode(On<&Listener::Ignore>(&a)));
   TNotifyEvent()(nullptr);
 }
 
-TEST(Object, FormsAreBuiltAncestorFirst) {
+TEST(Object, BuildsFormsFromTheAncestorDown) {
   const Class* type = &TDerivedForm::Info;
   auto* form = NewOf<TPart>(*type, nullptr);
   EXPECT_TRUE(LoadForm(*form, TPart::Info));
@@ -107,7 +107,7 @@ TEST(Object, FormsAreBuiltAncestorFirst) {
   form->Free();
 }
 
-TEST(Object, OwnersFreeTheirComponentsAndTellOthers) {
+TEST(Object, DeletesOwnedComponentsAndNotifiesOthers) {
   std::vector<String> log;
   auto* owner = New<TPart>(nullptr);
   auto* first = New<TPart>(owner);
@@ -123,19 +123,19 @@ TEST(Object, OwnersFreeTheirComponentsAndTellOthers) {
   outside->Free();
 }
 
-TEST(Object, WhoHearsOfAFreedComponentMayFreeOthersThatWaitForIt) {
+TEST(Object, NotificationsMayDeleteOtherListeners) {
   auto* source = New<TPart>(nullptr);
   auto* first = New<TPart>(nullptr);
   auto* second = New<TPart>(nullptr);
   first->FreeNotification(source);
   second->FreeNotification(source);
-  first->Friend = second;
+  first->Other = second;
   source->Free();
-  EXPECT_FALSE(first->Friend);
+  EXPECT_FALSE(first->Other);
   first->Free();
 }
 
-TEST(Object, AnOwnersComponentsKnowThatTheyWillGo) {
+TEST(Object, MarksOwnedComponentsAsDestroying) {
   auto* owner = New<TPart>(nullptr);
   auto* first = New<TPart>(owner);
   New<TPart>(New<TPart>(owner));
@@ -145,7 +145,7 @@ TEST(Object, AnOwnersComponentsKnowThatTheyWillGo) {
   owner->Free();
 }
 
-TEST(Object, WatchesAreEmptyAsSoonAsTheEndBegins) {
+TEST(Object, ClearsWatchesWhenDestructionBegins) {
   auto* owner = New<TPart>(nullptr);
   auto* part = New<TPart>(owner);
   auto* other = New<TPart>(nullptr);
@@ -166,14 +166,14 @@ TEST(Object, WatchesAreEmptyAsSoonAsTheEndBegins) {
   EXPECT_FALSE(late);
 }
 
-TEST(Object, FailedCreationLeavesNothingWithTheOwner) {
+TEST(Object, RemovesComponentsWhoseCreationFailed) {
   auto* owner = New<TPart>(nullptr);
   EXPECT_THROW(New<TFailing>(owner), Exception);
   EXPECT_TRUE(owner->Components().empty());
   owner->Free();
 }
 
-TEST(Object, PropertiesAreFoundByName) {
+TEST(Object, FindsPropertiesByName) {
   auto* form = New<TDerivedForm>(nullptr);
   const Property* size = FindProperty(form->ClassType(), "size");
   ASSERT_TRUE(size);

@@ -14,7 +14,7 @@
 
 using namespace meshlo;
 
-TEST(Streams, ReadStrictlyOrLeniently) {
+TEST(Streams, OnlyReadAcceptsMissingBytes) {
   TMemoryStream stream;
   stream.Put<std::uint32_t>(0x01020304);
   stream.SetPosition(2);
@@ -25,7 +25,7 @@ TEST(Streams, ReadStrictlyOrLeniently) {
   EXPECT_THROW(stream.Get<std::uint32_t>(), EReadError);
 }
 
-TEST(Streams, WritingPastTheEndFillsWithZeros) {
+TEST(Streams, FillGapsWithZeros) {
   TMemoryStream stream;
   stream.SetPosition(3);
   stream.Put<std::uint8_t>(7);
@@ -34,7 +34,7 @@ TEST(Streams, WritingPastTheEndFillsWithZeros) {
   EXPECT_EQ(stream.Bytes()[3], std::byte{7});
 }
 
-TEST(Streams, SayWhichFileCannotBeWrittenAndWhy) {
+TEST(Streams, ReportWhichFileCannotBeWrittenAndWhy) {
   try {
     ReplaceFile(u"/dev/full", std::vector<std::byte>(1));
     FAIL();
@@ -43,7 +43,7 @@ TEST(Streams, SayWhichFileCannotBeWrittenAndWhy) {
   }
 }
 
-TEST(Streams, NoticeThatNobodyReadsAPipeAnyMore) {
+TEST(Streams, FailToWriteToAClosedPipe) {
   const TemporaryFolder folder;
   const String pipe = folder.File(u"pipe");
   ASSERT_EQ(::mkfifo(ToUtf8(pipe).c_str(), 0600), 0);
@@ -57,13 +57,13 @@ TEST(Streams, NoticeThatNobodyReadsAPipeAnyMore) {
   std::signal(SIGPIPE, old);
 }
 
-TEST(Streams, DoNotWaitForAPipeToAnswer) {
+TEST(Streams, RefuseToReadPipes) {
   const TemporaryFolder folder;
   ASSERT_EQ(::mkfifo(ToUtf8(folder.File(u"pipe")).c_str(), 0600), 0);
   EXPECT_THROW(ReadFile(folder.File(u"pipe")), EFileOpenError);
 }
 
-TEST(Streams, KeepAPrivateFilePrivateWhileItIsReplaced) {
+TEST(Streams, KeepPrivateFilesPrivateWhileReplacingThem) {
   const TemporaryFolder folder;
   const String path = folder.File(u"state");
   const auto modeOf = [](const TFileStream& file) {
@@ -79,7 +79,7 @@ TEST(Streams, KeepAPrivateFilePrivateWhileItIsReplaced) {
   ::umask(old);
 }
 
-/// Others who share the folder would be locked out.
+/// Other users who share the folder would otherwise lose access.
 TEST(Streams, ReplaceFileKeepsOwnerAndAttributes) {
   if (::geteuid() != 0) GTEST_SKIP() << "needs an administrator";
   const TemporaryFolder folder;
@@ -98,7 +98,7 @@ TEST(Streams, ReplaceFileKeepsOwnerAndAttributes) {
   EXPECT_EQ(::getxattr(name.c_str(), "user.note", nullptr, 0), hasAttributes ? 4 : -1);
 }
 
-TEST(Streams, ReplaceFileTidiesUpAfterProcessesThatWereEnded) {
+TEST(Streams, ReplaceFileRemovesLeftoversOfEndedProcesses) {
   const TemporaryFolder folder;
   const std::string running = TemporaryName(".replace-"), process = "-" + std::to_string(::getpid()) + "-";
   const auto with = [&](const std::string& part, const std::string& other) {
@@ -120,7 +120,7 @@ TEST(Streams, ReplaceFileTidiesUpAfterProcessesThatWereEnded) {
   }
 }
 
-TEST(Streams, ReplaceFileLeavesNoSiblingAndKeepsTheOldFileOnFailure) {
+TEST(Streams, ReplaceFileLeavesNoTemporaryFile) {
   TemporaryFolder folder;
   const String path = folder.File(String(255, u'n'));  // the longest name there is
   const std::byte old[] = {std::byte{1}};
@@ -136,7 +136,7 @@ TEST(Streams, ReplaceFileLeavesNoSiblingAndKeepsTheOldFileOnFailure) {
   EXPECT_THROW(ReadFile(folder.File(u"missing")), EFileNotFound);
 }
 
-TEST(ByteReader, StaysInsideItsBytes) {
+TEST(ByteReader, NeverReadsPastTheEnd) {
   const std::byte bytes[6] = {std::byte{1}, {}, {}, {}, std::byte{2}, {}};
   ByteReader reader(bytes);
   EXPECT_EQ(reader.Get<std::uint32_t>(), 1u);

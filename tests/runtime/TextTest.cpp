@@ -45,7 +45,7 @@ TEST(Text, ParsesWholeNumbersOnly) {
   EXPECT_EQ(FloatToText(0.1), u"0.1");
 }
 
-TEST(Text, CutsForeignBuffersAtACharacter) {
+TEST(Text, CutsTextBetweenCharacters) {
   char buffer[4];
   std::memset(buffer, 'x', sizeof buffer);
   CopyUtf8(buffer, sizeof buffer, "ab\xC3\xA9");

@@ -15,7 +15,7 @@ namespace {
 std::string log;
 }
 
-TEST(Units, EndsInReverseWhatWasStarted) {
+TEST(Units, EndsStartedUnitsInReverseOrder) {
   static constexpr Unit units[] = {
       {"a", [] { return !(log += 'a').empty(); }, [] { log += 'A'; }},
       {"b", nullptr, [] { throw Exception(log += 'B'); }},
@@ -30,7 +30,7 @@ TEST(Units, EndsInReverseWhatWasStarted) {
   EXPECT_EQ(log, "aBA");
 }
 
-TEST(MainQueue, SynchronizeRunsOnTheMainThreadAndCarriesExceptionsBack) {
+TEST(MainQueue, SynchronizeRunsOnTheMainThreadAndPassesExceptionsOn) {
   MainQueue::SetMainThread();
   bool raised = false, done = false;
   std::thread worker([&] {
@@ -49,7 +49,7 @@ TEST(MainQueue, SynchronizeRunsOnTheMainThreadAndCarriesExceptionsBack) {
 TEST(MainQueue, DropsTheWorkOfAnOwner) {
   int owner = 0, calls = 0;
   MainQueue::Queue([&] { MainQueue::Remove(&owner); });
-  // What it holds may itself have work to drop when it goes.
+  // Dropped work may hold an object whose destructor calls Remove itself.
   std::shared_ptr<int> held(&owner, [](int* other) { MainQueue::Remove(other + 1); });
   MainQueue::Queue([&calls, held = std::move(held)] { ++calls; }, &owner);
   MainQueue::RunQueued();
