@@ -4,18 +4,19 @@
 
 namespace meshlo {
 
-/// Names in plain code-unit order, found by binary search. It keeps itself in order; Sorted stays false.
+/// A list of names that is always sorted by code units and searched with a binary search, although Sorted() returns
+/// false.
 class TAbcStringlist : public TStringList {
   MESHLO_CLASS(TAbcStringlist, TStringList)
  public:
   TAbcStringlist() = default;
   TAbcStringlist(bool ignoreCase, bool storeUpperCase) : ignoreCase_(ignoreCase), storeUpperCase_(storeUpperCase) {}
 
-  /// These two also change and order what is stored already.
+  /// These two also apply to the names that are already in the list.
   void SetIgnoreCase(bool value);
   void SetStoreUpperCase(bool value);
 
-  /// The new index, or -1 when the text is empty or there already (Duplicates decides).
+  /// Returns the new index. Returns -1 for an empty text, and for one that is already there if Duplicates is dupIgnore.
   int AddObject(StringView text, void* object) override;
   int IndexOf(StringView text) const override;
 

@@ -2,12 +2,13 @@
 
 #include <pthread.h>
 
-#include <mutex>  // for those who lock it
+#include <mutex>  // std::scoped_lock, for the users of AudioMutex
 
 namespace meshlo {
 
-/// A re-entrant lock that the audio thread takes. While it waits, the holder runs with its priority: else the holder
-/// could lose its processor to others, and the sound would stop until they are done.
+/// A recursive mutex for data that the audio thread also uses. While the audio thread waits for it, the holder inherits
+/// the audio thread's priority. Otherwise less important threads could take the holder's processor, and delay the
+/// audio.
 class AudioMutex {
  public:
   AudioMutex();

@@ -52,7 +52,7 @@ std::int64_t TBufferedFileStream::Write(const void* buffer, std::int64_t count) 
     TFileStream::Seek(position_, SeekOrigin::Beginning);
     count = TFileStream::Write(buffer, count);
     position_ += count;
-    start_ = end_ = position_;  // what was mirrored may have been written over
+    start_ = end_ = position_;  // discards the buffer, which may be out of date
     return count;
   }
   if (position_ < start_ || position_ > end_ || position_ + count > start_ + room) Refill();

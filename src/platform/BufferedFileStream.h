@@ -4,13 +4,14 @@
 
 namespace meshlo {
 
-/// A file that is read and written field by field: what is smaller than the buffer goes through it, the rest past it.
+/// A file stream with a buffer, for files that are read and written field by field. Transfers that are at least as
+/// large as the buffer bypass it.
 class TBufferedFileStream final : public TFileStream {
  public:
-  static constexpr std::int64_t UsualSize = 32768;
+  static constexpr std::int64_t DefaultSize = 32768;
 
-  TBufferedFileStream(StringView path, FileMode mode, std::int64_t bufferSize = UsualSize);
-  /// Writes what is left and keeps quiet when that fails; call Flush before to know.
+  TBufferedFileStream(StringView path, FileMode mode, std::int64_t bufferSize = DefaultSize);
+  /// Writes what is still in the buffer, and ignores errors. Call Flush first to detect them.
   ~TBufferedFileStream() override;
 
   std::int64_t Read(void* buffer, std::int64_t count) override;
@@ -18,7 +19,7 @@ class TBufferedFileStream final : public TFileStream {
   std::int64_t Seek(std::int64_t offset, SeekOrigin origin) override;
   std::int64_t Size() override;
   void SetSize(std::int64_t size) override;
-  /// Raises EWriteError.
+  /// Writes what is still in the buffer. Raises EWriteError.
   void Flush();
 
  private:
@@ -27,7 +28,7 @@ class TBufferedFileStream final : public TFileStream {
 
   std::vector<std::byte> buffer_;
   std::int64_t position_ = 0;
-  std::int64_t start_ = 0;  // the part of the file that the buffer mirrors
+  std::int64_t start_ = 0;  // start_ to end_ is the part of the file that the buffer holds
   std::int64_t end_ = 0;
   bool dirty_ = false;
 };

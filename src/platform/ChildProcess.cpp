@@ -22,7 +22,7 @@ namespace {
 constexpr std::uint32_t PollMilliseconds = 2;
 
 std::vector<std::string> EnvironmentWithoutDisplay() {
-  // Without the first variable some plug-ins take display 0, and end with it.
+  // If DISPLAY is not set, some plug-ins connect to display 0, and end the process.
   std::vector<std::string> variables{"DISPLAY=none", "QT_QPA_PLATFORM=offscreen"};
   for (char** variable = environ; *variable; ++variable) {
     const std::string_view text = *variable;
@@ -39,7 +39,7 @@ std::vector<char*> Pointers(std::vector<std::string>& texts) {
   return pointers;
 }
 
-/// 0 when it does not start; errno says why.
+/// Returns 0 if the program cannot be started. errno then has the reason.
 pid_t Start(std::vector<std::string> words) {
   posix_spawn_file_actions_t files;
   posix_spawnattr_t attributes;
@@ -81,7 +81,7 @@ String RunInBackground(StringView program, std::span<const std::string> argument
   siginfo_t end{};
   const double deadline = GetPerformanceSeconds() + seconds;
   while (end.si_pid == 0 && problem.empty()) {
-    // A host may have chosen not to hear of the ends of its children.
+    // If the host ignores SIGCHLD, this fails as soon as the program has exited.
     if (::waitid(P_PID, static_cast<id_t>(process), &end, WEXITED | WNOHANG | WNOWAIT) != 0) return {};
     if (end.si_pid != 0) break;
     if (GetPerformanceSeconds() > deadline) problem = u"It did not answer in time";

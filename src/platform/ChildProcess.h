@@ -8,9 +8,10 @@
 
 namespace meshlo {
 
-/// Runs a program without input, output and display, and waits for its end. Whatever it started itself ends with it.
-/// Any thread. The answer says in words how it went wrong: it was ended by a signal, took longer than `seconds`. Empty
-/// when it ended by itself. Raises EInOutError when it could not be started. `abort` is asked now and then.
+/// Runs a program without input, output or display, waits until it exits, and kills the processes that it left running.
+/// Returns an empty text if the program exits by itself. Otherwise returns what went wrong: a signal ended it, it ran
+/// longer than `seconds`, or `abort` returned true, which is called every few milliseconds. Raises EInOutError if the
+/// program cannot be started. May be called on any thread.
 String RunInBackground(StringView program, std::span<const std::string> arguments, double seconds,
                        const std::function<bool()>& abort = nullptr);
 

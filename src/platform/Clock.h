@@ -4,10 +4,10 @@
 
 namespace meshlo {
 
-/// Seconds of a clock that never goes back.
+/// Returns the time of a monotonic clock in seconds.
 double GetPerformanceSeconds();
 
-/// Milliseconds since StartClock, in 32 bits that wrap: compare by subtraction.
+/// Returns the milliseconds since StartClock. The 32-bit value wraps around, so subtract two values to compare them.
 std::uint32_t GetTickCount();
 inline std::uint32_t timeGetTime() { return GetTickCount(); }
 

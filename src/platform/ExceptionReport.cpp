@@ -17,8 +17,9 @@ namespace meshlo {
 namespace {
 
 constexpr int AddressDigits = 16;
-/// A side thread may hold what the main thread waits for, so it must not wait without end for the report to begin.
-constexpr auto LongestWait = std::chrono::seconds(2);
+/// How long a thread waits for the main thread to begin the report. It must not wait forever, because the main thread
+/// may be waiting for something that the thread holds.
+constexpr auto MaxWait = std::chrono::seconds(2);
 
 std::atomic<void (*)(const String&, const String&)> hostExceptionHook{nullptr};
 std::terminate_handler previousHandler = nullptr;
@@ -52,12 +53,11 @@ void ReportException(const Exception& exception) {
     ShowReport(message, details);
     progress->Done.set_value();
   });
-  if (progress->Begun.get_future().wait_for(LongestWait) == std::future_status::ready)
-    progress->Done.get_future().wait();
+  if (progress->Begun.get_future().wait_for(MaxWait) == std::future_status::ready) progress->Done.get_future().wait();
 }
 
 [[noreturn]] void ReportAndEnd() {
-  // A failure of the report itself must not come back here.
+  // If the report itself fails, this function must not run again.
   std::set_terminate(previousHandler);
   if (const std::exception_ptr current = std::current_exception()) {
     try {

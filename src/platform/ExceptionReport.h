@@ -6,7 +6,7 @@
 
 namespace meshlo {
 
-/// An exception of another module or thread, with the text of its call stack.
+/// An exception from another library or thread, with its call stack as text.
 class EHostException : public Exception {
  public:
   EHostException(String message, String stackTrace)
@@ -16,15 +16,16 @@ class EHostException : public Exception {
   String StackTrace;
 };
 
-/// "EClass - message - main thread", or "side thread".
+/// Returns "EClass - message - main thread", or the same with "side thread" if called on another thread.
 String DescribeException(const Exception& exception);
-/// The calls that led to the exception, one a line, and the modules they lie in. Lines end with a carriage return.
+/// Returns the call stack of the exception, one call per line, and the paths of the libraries that contain the calls.
+/// Lines end with a carriage return.
 String GetExceptionDetails(const Exception& exception);
 
-/// Shows a report that ends the process. Main thread.
+/// Sets a function that shows the report on an exception that ends the process. It is called on the main thread.
 void SetHostExceptionHook(void (*hook)(const String& message, const String& stackTrace));
 
-/// While the reports run, an exception that nothing catches is shown before the process ends.
+/// Between these two calls, an uncaught exception is reported before it ends the process.
 bool StartExceptionReports();
 void EndExceptionReports();
 

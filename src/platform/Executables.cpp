@@ -21,14 +21,14 @@ namespace {
 
 constexpr StringView Names[] = {u"", u"Intel", u"Apple", u"Apple + Intel"};
 
-// Bits of a set; the set's value is the TArchitecture.
+// Bits whose combination is the TArchitecture.
 constexpr unsigned Intel = archIntel, Arm = archARM;
 
-// Mach-O: a file for one processor, or one for several with a big-endian table of them.
+// A Mach-O file has code for one processor, or begins with a big-endian table of the parts for several processors.
 constexpr std::array<unsigned char, 4> ThinMagic = {0xCF, 0xFA, 0xED, 0xFE}, FatMagic = {0xCA, 0xFE, 0xBA, 0xBE};
 constexpr std::uint32_t Is64Bit = 0x01000000, MachIntel = 7, MachArm = 12;
 constexpr std::size_t FatRecordSize = 20;
-constexpr std::uint32_t MostFatRecords = 64;
+constexpr std::uint32_t MaxFatRecords = 64;
 
 // ELF.
 constexpr std::array<unsigned char, 5> ElfMagic = {0x7F, 'E', 'L', 'F', 2 /* 64 bits */};
@@ -55,7 +55,7 @@ bool StartsWith(std::span<const std::byte> bytes, const std::array<unsigned char
 }
 
 unsigned FileBits(const std::string& path) {
-  std::array<std::byte, 8 + FatRecordSize * MostFatRecords> header{};
+  std::array<std::byte, 8 + FatRecordSize * MaxFatRecords> header{};
   std::span<const std::byte> bytes;
   try {
     TFileStream file(ToUtf16(path), FileMode::Read);
@@ -80,7 +80,7 @@ unsigned FileBits(const std::string& path) {
   return bits;
 }
 
-/// A table of a library, empty when the file does not hold it as a whole.
+/// Reads a table from a library. Returns an empty one if it reaches past the end of the file.
 template <class T>
 std::vector<T> ReadTable(TFileStream& file, std::uint64_t offset, std::uint64_t bytes) {
   const auto size = static_cast<std::uint64_t>(file.Size());

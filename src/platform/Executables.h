@@ -5,27 +5,30 @@
 
 #include "runtime/Text.h"
 
-// For which processors a plug-in was built. Nothing here raises: what cannot be read is unknown.
+// Finds out what is in plug-in files without loading them. No function raises an exception: what cannot be read is
+// unknown.
 
 namespace meshlo {
 
 enum TArchitecture : std::uint8_t { archUnknown, archIntel, archARM, archUniversal };
 
-/// Of a library (Mach-O or ELF, 64 bits) or of a bundle folder, which can hold several. Universal: both processors.
+/// Returns the processors for which a 64-bit Mach-O or ELF library was built. For a bundle folder, combines those of
+/// all libraries inside. archUniversal means both processors.
 TArchitecture GetExecutableArchitecture(StringView path);
-/// Whether it is a library or bundle at all, for whichever processor and system.
+/// Returns whether this is a library or a bundle, for any processor and system.
 inline bool IsMacExecutable(StringView path) { return GetExecutableArchitecture(path) != archUnknown; }
 
-/// The library that a bundle folder holds for this machine; the path itself when it is no folder. Empty when there is
-/// none.
+/// Returns the library for this machine in a bundle folder. If the path is a file, returns the path itself. Returns an
+/// empty text if there is no library.
 String FindBundleLibrary(StringView path);
-/// False for a folder that is no bundle, though it may be named like one, as some that hold several plug-ins are.
+/// Returns whether this is a file, or a folder that really is a bundle. Some ordinary folders have the name of a
+/// bundle, and contain several plug-ins.
 bool IsFileOrBundle(StringView path);
-/// Whether a library exports one of these functions. True also when that cannot be told, as for libraries of another
-/// system.
+/// Returns whether a library exports any of these functions. Also returns true if that cannot be determined, for
+/// example for libraries of another system.
 bool MayExport(StringView library, std::span<const std::string_view> functions);
 
-/// As written to plug-in info files: "", "Intel", "Apple", "Apple + Intel".
+/// Returns the name that plug-in info files use: "", "Intel", "Apple" or "Apple + Intel".
 StringView ArchitectureName(TArchitecture architecture);
 TArchitecture ArchitectureFromName(StringView name);
 

@@ -12,7 +12,7 @@ constexpr StringView DeviceNames[] = {u"CON",  u"PRN",  u"AUX",  u"NUL",  u"COM1
                                       u"COM5", u"COM6", u"COM7", u"COM8", u"COM9", u"LPT1", u"LPT2", u"LPT3",
                                       u"LPT4", u"LPT5", u"LPT6", u"LPT7", u"LPT8", u"LPT9"};
 
-/// Where the extension begins, or the end of the path.
+/// Returns where the extension begins, or the length of the path if there is none.
 std::size_t ExtensionStart(StringView path) {
   const std::size_t at = path.find_last_of(u"./");
   return at != StringView::npos && path[at] == u'.' ? at : path.size();

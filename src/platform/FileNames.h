@@ -2,29 +2,29 @@
 
 #include "runtime/Text.h"
 
-// Paths are taken apart at "/" only. Folders end with "/".
+// The elements of a path are separated by "/" only. The paths of folders end with "/".
 
 namespace meshlo {
 
-/// With its dot: "a/b.txt" gives ".txt", ".hidden" gives itself, "dir.old/file" gives nothing.
+/// Returns the extension with its dot: ".txt" for "a/b.txt", ".hidden" for ".hidden", nothing for "dir.old/file".
 String WideExtractFileExt(StringView path);
-/// `extension` comes with its dot, or is empty.
+/// `extension` includes the dot, or is empty.
 String WideChangeFileExt(StringView path, StringView extension);
 
 String ExtractFileName(StringView path);
 String ExtractFileNameNoExt(StringView path);
-/// The folder with its "/"; empty when there is none.
+/// Returns the path of the folder with its "/", or an empty text if there is none.
 String ExtractFilePath(StringView path);
-/// The name of the folder that holds the file.
+/// Returns the name of the folder that contains the file, without its path.
 String ExtractFolderName(StringView path);
 
 void IncludeTrailingSlash(String& path);
 void ExcludeTrailingSlash(String& path);
 
-/// Characters that cannot stand in a file name become "_".
+/// Replaces characters that are not allowed in file names by "_".
 String CleanFileName(StringView name);
-/// One path element that every system accepts: cleaned, never "." or ".." or the name of a device, at most 255 bytes.
-/// `forbidden` takes the place of a name that cannot be kept.
+/// Returns a file name that all systems accept: cleaned, and at most 255 bytes long. Names that cannot be used at all
+/// (".", ".." and those of devices) are replaced by `forbidden`.
 String ValidateFileName(StringView name, StringView forbidden = u"Forbidden filename");
 
 }  // namespace meshlo

@@ -32,18 +32,19 @@ bool Exists(StringView path) {
   return ::lstat(DiskName(path).c_str(), &info) == 0;
 }
 
-/// Slashes at its end would make the system follow a link.
-StringView WithoutEndingSlashes(StringView path) {
+/// Removes trailing slashes, with which the system would follow a link instead of using the link itself.
+StringView WithoutTrailingSlashes(StringView path) {
   while (path.size() > 1 && path.ends_with(u'/')) path.remove_suffix(1);
   return path;
 }
 
-fs::path ItemPath(StringView path) { return DiskName(WithoutEndingSlashes(path)); }
+fs::path ItemPath(StringView path) { return DiskName(WithoutTrailingSlashes(path)); }
 
-/// Where an item goes. When only the letter case of its name changes, the disk already has that name, in the old case.
-fs::path NewPlace(const fs::path& item, StringView target) {
+/// Returns the path to which an item is moved. If only the letter case of its name changes, DiskName finds the item
+/// itself, so the name is taken from `target`.
+fs::path TargetPath(const fs::path& item, StringView target) {
   fs::path place = ItemPath(target);
-  if (place == item) place.replace_filename(ToUtf8(ExtractFileName(WithoutEndingSlashes(target))));
+  if (place == item) place.replace_filename(ToUtf8(ExtractFileName(WithoutTrailingSlashes(target))));
   return place;
 }
 
@@ -67,7 +68,8 @@ void DeleteTree(const fs::path& folder) {
   fs::remove(folder, error);
 }
 
-/// Merges: what exists in the target stays as it is. False when something could not be copied; the rest was.
+/// Copies a file or folder. Existing files in the target are kept. If something cannot be copied, copies the rest and
+/// returns false.
 bool CopyTree(const fs::path& source, const fs::path& target) {
   std::error_code error;
   const auto type = fs::symlink_status(source, error).type();
@@ -83,12 +85,12 @@ bool CopyTree(const fs::path& source, const fs::path& target) {
   } else if (type == fs::file_type::regular) {
     fs::copy_file(source, target, fs::copy_options::skip_existing, error);
   } else {
-    return type != fs::file_type::not_found;  // pipes and devices are left out
+    return type != fs::file_type::not_found;  // pipes and devices are skipped
   }
   return !error;
 }
 
-/// A folder's identity on its disk; links can lead back to one that was visited already.
+/// Device and inode of each visited folder. Links can lead back to a folder that was visited before.
 using VisitedFolders = std::set<std::pair<dev_t, ino_t>>;
 
 bool FirstVisit(const fs::path& folder, VisitedFolders& visited) {
@@ -142,7 +144,7 @@ struct FolderScan {
     return Extensions.empty() || IndexOfStr(extension, Extensions) >= 0;
   }
 
-  /// `prefix` is the folder's path from the top one.
+  /// `prefix` is the path of the folder relative to the one where the scan began.
   bool Run(const String& folder, const String& prefix) {
     if (!FirstVisit(DiskName(folder), Visited)) return false;
     FolderContent content = ListFolder(folder, Options & ScanHidden);
@@ -186,7 +188,7 @@ bool DirectoryExists(StringView path) {
 bool IsWholePath(StringView path) {
   if (!path.starts_with(u'/')) return false;
   fs::path place;
-  // Step by step: from the end nobody sees that the way led through one of them.
+  // Check after each element, because the canonical form of a path like /proc/self/cwd/file no longer contains /proc.
   for (const fs::path& element : fs::path(DiskName(path))) {
     std::error_code error;
     place = fs::weakly_canonical(place / element, error);
@@ -240,7 +242,7 @@ bool DeleteFile(StringView path) { return ::unlink(DiskName(path).c_str()) == 0;
 
 bool RenameFile(StringView from, StringView to) {
   const fs::path item = ItemPath(from);
-  return ::rename(item.c_str(), NewPlace(item, to).c_str()) == 0;
+  return ::rename(item.c_str(), TargetPath(item, to).c_str()) == 0;
 }
 
 bool ExchangeFolders(StringView a, StringView b) {
@@ -283,13 +285,13 @@ bool CopyFolder(StringView source, StringView target) {
   const fs::path from = ItemPath(source), to = ItemPath(target);
   std::error_code error;
   const String inside = ToUtf16(fs::weakly_canonical(from, error).native()) + u"/";
-  // A folder copied into itself would never end.
+  // Copying a folder into itself would never end.
   if (ToUtf16(fs::weakly_canonical(to, error).native() + "/").starts_with(inside)) return false;
   return CopyTree(from, to);
 }
 
 void MoveFileReplacing(StringView source, StringView target) {
-  const fs::path from = ItemPath(source), to = NewPlace(from, target);
+  const fs::path from = ItemPath(source), to = TargetPath(from, target);
   std::error_code error;
   fs::rename(from, to, error);
   if (error == std::errc::cross_device_link && !IsRealFolder(from)) {

@@ -8,7 +8,8 @@
 #include "platform/FileNames.h"
 #include "runtime/Exceptions.h"
 
-// Names on disk are matched without regard to letter case, links are followed. Nothing here raises unless it says so.
+// Paths are resolved without regard to letter case, and links are followed. Functions raise exceptions only where their
+// comments say so.
 
 namespace meshlo {
 
@@ -16,70 +17,74 @@ MESHLO_EXCEPTION(EInOutError, Exception);
 
 class TStringList;
 
-/// An ordinary file: a pipe or a device may keep whoever reads it waiting for ever.
+/// Returns whether this is a regular file. Pipes and devices do not count, because reading from them could block
+/// forever.
 bool FileExistsNotDir(StringView path);
 bool DirectoryExists(StringView path);
-/// It means the same file for every process. Others could lead to the current folder, and so to a library that came
-/// with a project: names that do not begin at the root, and ways through /proc and /dev.
+/// Returns whether the path leads to the same file in every process. Relative paths do not, nor do paths through /proc
+/// or /dev. Such a path could lead to the current folder, and so to a library that came with a project.
 bool IsWholePath(StringView path);
-/// 0 when it cannot be opened.
+/// Returns the size of a file, or 0 if it cannot be opened.
 std::int64_t FileSizeByName(StringView path);
-/// Its name begins with a dot. False when it does not exist.
+/// Returns whether the name of a file begins with a dot. Returns false if the file does not exist.
 bool FileIsHidden(StringView path);
-/// When the file was last changed, in seconds since 1970; 0 when it does not exist.
+/// Returns when a file was last modified, in seconds since 1970, or 0 if it does not exist.
 std::time_t FileDateTime(StringView path);
-/// The same in days since 30 December 1899, as the host's files and interfaces have it.
+/// Returns the same time in days since 30 December 1899, the unit of the host's files and interfaces.
 double FileDateInDays(StringView path);
-/// False when the folder is missing, too.
+/// Returns false if the folder does not exist.
 bool IsFolderEmpty(StringView folder);
 
-/// The names of the folders in a folder, sorted by their characters.
+/// Returns the names of the subfolders in byte order.
 std::vector<String> ListSubfolders(StringView folder, bool hidden = false);
 
-/// Makes the folder and those above it. False when that failed; errno then says why.
+/// Creates a folder and its missing parents. If that fails, returns false and leaves the reason in errno.
 bool ForceDirectories(StringView folder);
 bool DeleteFile(StringView path);
 bool RenameFile(StringView from, StringView to);
-/// Gives each the place of the other in one step: whoever looks finds one of them. False when a disk cannot do that,
-/// and when one is missing.
+/// Exchanges two folders in a single step, so that other processes always find both. Returns false if one of them is
+/// missing, or if the file system does not support this.
 bool ExchangeFolders(StringView a, StringView b);
-/// Deletes the folder with all that is in it. A link is removed, never followed; "/" and "" are refused.
+/// Deletes a folder and everything in it. Links are removed, never followed. "/" and "" are ignored.
 void DeleteFolderTree(StringView folder);
-/// Moves a file or folder to the user's trash. False when that failed; it then is where it was.
+/// Moves a file or folder to the user's trash. If that fails, returns false and leaves it where it is.
 bool MoveToTrash(StringView path);
 
-/// False when nothing was copied: also when `failIfExists` is set and the target exists.
+/// Copies a file, and returns whether it was copied. An existing target is replaced, or kept if `failIfExists` is set.
 bool CopyFile(StringView source, StringView target, bool failIfExists);
-/// The same, but raises the stream's error when the copy fails. An existing target is left alone unless `overwrite`.
+/// Copies a file, and raises a stream exception if that fails. An existing target is kept unless `overwrite` is set.
 void CopyFileOverwrite(StringView source, StringView target, bool overwrite);
-/// Copies a tree. Into a folder that has content the source is merged; what exists there stays. False when not all
-/// could be copied.
+/// Copies a folder with everything in it. The target can already exist, and keeps the files that it has. Returns false
+/// if something could not be copied.
 bool CopyFolder(StringView source, StringView target);
-/// Raises EInOutError with the system's words.
+/// Moves a file or folder, and replaces an existing target. Raises EInOutError with the message of the system.
 void MoveFileReplacing(StringView source, StringView target);
 
-/// The path itself when it is free, else with "_2", "_3" and so on before its extension.
+/// Returns the path itself if it does not exist yet. Otherwise adds "_2", "_3" and so on before the extension, or
+/// increases the number that is already there.
 String MakeUniqueFileName(StringView path);
 
-/// The first place below the folder, itself included, that holds the file's name; empty when none does. `abort` is
-/// asked once per folder.
+/// Searches a folder, then its subfolders, for a file with this name. Returns the first path found, or an empty text.
+/// `abort` is called for each folder, and ends the search by returning true.
 String FindFileInTree(StringView fileName, StringView folder, const std::function<bool()>& abort = nullptr);
 
 enum ScanOptions : unsigned {
   ScanRelativeNames = 1,
   ScanWithoutExtension = 2,
   ScanSubfolders = 4,
-  ScanStopAtFirst = 8,  // only answers whether there is one
+  ScanStopAtFirst = 8,  // adds nothing to the list, only finds out whether there is a file
   ScanHidden = 16,
 };
-/// Adds the files that have one of the extensions (upper case, with their dots; none means all), those of subfolders
-/// first, each group in natural order. Answers whether anything matched.
+/// Adds the files that have one of the extensions to the list, those in subfolders first. The files of each folder are
+/// in natural order. Extensions are in upper case and include their dots; an empty list means all files. Returns
+/// whether there was any file.
 bool ScanFolderFiles(StringView folder, std::span<const String> extensions, TStringList& list, unsigned options);
 
-/// The folder for temporary files, with its "/".
+/// Returns the folder for temporary files, with its "/".
 String GetTempFolder();
-/// A new folder in it that nobody else can have made or may look into, with its "/". The name begins with `prefix`;
-/// those that ended processes left behind are removed. Raises EInOutError.
+/// Creates a new folder inside GetTempFolder(), which only this user can access, and returns its path with a "/". The
+/// name begins with `prefix`. Folders with the same prefix are removed if the processes that created them have ended.
+/// Raises EInOutError.
 String MakeTempFolder(StringView prefix);
 
 }  // namespace meshlo

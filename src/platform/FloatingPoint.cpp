@@ -23,7 +23,8 @@ void LoadFPUControl(FpuControlWord control) {
 }
 
 void ResetFPUState() {
-  // Clearing costs far more than asking, and is hardly ever needed: this runs around each call of foreign code.
+  // Check the state first, because clearing exceptions is much slower and rarely needed. This function runs before and
+  // after each call of foreign code.
   constexpr std::uint16_t pendingExceptions = 0x80FF;
   std::uint16_t status = 0, control = 0;
   asm volatile("fnstsw %0" : "=a"(status));
@@ -68,8 +69,8 @@ double ExtendedToDouble(const std::uint8_t (&value)[10]) {
   }
   if (significand == 0) return std::bit_cast<double>(sign);
 
-  // Brought to the form 1.f * 2^exponent, then rounded once, to the 53 bits of a normal number or the fewer of a small
-  // one; a carry runs into the exponent by itself.
+  // Shift the number into the form 1.f * 2^exponent. Then round it once, to the 53 bits of a normal number, or to the
+  // fewer bits of a subnormal one. If rounding overflows, the carry increments the exponent.
   const int shift = std::countl_zero(significand);
   significand <<= shift;
   exponent = (exponent ? exponent : 1) - shift - 0x3FFF + 0x3FF;

@@ -2,8 +2,9 @@
 
 #include <cstdint>
 
-// Foreign code may leave the floating-point unit in any state. The program loads fixed values before and after each
-// call of it, per thread, and never restores what it found: ResetFPUState(); ResetSSEState();
+// Foreign code may leave the floating-point unit in any state. The program therefore sets its own state before and
+// after each call of foreign code, with ResetFPUState() and ResetSSEState() on the calling thread. It never restores
+// the previous state.
 
 namespace meshlo {
 
@@ -20,17 +21,17 @@ void SetFPURoundNearest();
 void SetFPURoundDown();
 void LoadFPUControl(FpuControlWord control);
 
-/// Loads flush-to-zero, all exceptions masked, round to nearest, and denormals-are-zero where the processor has it.
+/// Sets flush-to-zero, rounding to nearest and, if the processor supports it, denormals-are-zero. Masks all exceptions.
 void ResetSSEState();
 std::uint32_t SSEControlValue();
 
 /// Masks all exceptions of this thread and keeps the other settings.
 void MaskFloatingPointExceptions();
 
-/// Chooses the SSE control value by the processor facts, which must have been detected.
+/// Chooses the SSE control value for this processor. DetectProcessor must have been called.
 bool StartFloatingPoint();
 
-/// A value of the 80-bit extended format, ten bytes with the lowest first.
+/// Converts a number in the 80-bit extended format. The lowest byte comes first.
 double ExtendedToDouble(const std::uint8_t (&value)[10]);
 
 }  // namespace meshlo

@@ -28,17 +28,17 @@ struct TRect {
   bool operator==(const TRect&) const = default;
 };
 
-/// May come out inverted, which Empty() tells.
+/// Returns an empty rectangle if the two do not overlap. Its sides can then be in reverse order.
 constexpr TRect Intersection(const TRect& a, const TRect& b) {
   return {std::max(a.Left, b.Left), std::max(a.Top, b.Top), std::min(a.Right, b.Right), std::min(a.Bottom, b.Bottom)};
 }
 
-/// The smallest rectangle around both.
+/// Returns the smallest rectangle that contains both.
 constexpr TRect Union(const TRect& a, const TRect& b) {
   return {std::min(a.Left, b.Left), std::min(a.Top, b.Top), std::max(a.Right, b.Right), std::max(a.Bottom, b.Bottom)};
 }
 
-/// Each side goes outwards by so much, or inwards below 0.
+/// Moves each side outwards by this distance, or inwards if it is negative.
 constexpr TRect Grown(const TRect& r, std::int32_t by) {
   return {r.Left - by, r.Top - by, r.Right + by, r.Bottom + by};
 }

@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// One running guarded call: where a failure inside it is to continue. Lives on the stack.
+/// A running guarded call. If the code inside fails, execution continues at Return. Lives on the stack.
 struct GuardFrame {
   sigjmp_buf Return;
   GuardFrame* Outer;
@@ -13,10 +13,12 @@ struct GuardFrame {
   void* volatile Code;  // the instruction that failed
 };
 
-/// The guard of a library, for plug-ins that it hosts and that guard calls themselves. One handler then knows all
-/// frames of a thread, and the innermost one takes the signal, whatever the order in which libraries came and went.
+/// The guard of a library, which it shares with the plug-ins that it hosts if they guard calls as well. A single signal
+/// handler then knows all guarded calls of a thread, and a signal goes to the innermost one, in whatever order the
+/// libraries were loaded and unloaded.
 struct GuardServices {
-  /// The calling thread's place for its innermost frame; nullptr when there is no memory for it.
+  /// Returns where the calling thread keeps the pointer to its innermost frame, or nullptr if there is no memory for
+  /// it.
   GuardFrame** (*Innermost)();
 };
 

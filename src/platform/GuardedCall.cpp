@@ -31,22 +31,24 @@ constexpr int SaveSignalMask = 1;  // the sanitizer blocks all signals while a h
 constexpr int SaveSignalMask = 0;
 #endif
 
-/// A failure inside the allocator leaves the heap locked: the next one to ask for memory would wait for ever.
-constexpr time_t SecondsForHeap = 3;
-constexpr int HeapAlarm = 0x48454150;  // what the signal brings that ends such a process
+/// A crash inside the allocator leaves the heap locked, so the next allocation would deadlock. The process ends if the
+/// heap is still locked after this time.
+constexpr time_t HeapTimeoutSeconds = 3;
+constexpr int HeapTimeoutMark = 0x48454150;  // identifies the signal that ends the process after this time
 
-/// Lives in the first page of the thread's signal stack, if the thread needed one. A pthread key and not thread_local:
-/// the handler may run on a thread that never made a guarded call, and must not allocate there.
+/// Stored at the start of the memory that is mapped for the thread's signal stack. It is found through a pthread key
+/// instead of a thread_local variable: the signal handler may run on a thread that has never made a guarded call, and
+/// must not allocate memory there.
 struct ThreadState {
   GuardFrame* Innermost = nullptr;
   bool OwnsStack = false;
 };
 
 std::atomic<bool> started{false};
-std::atomic<const GuardServices*> services{nullptr};  // of the host, when it has some
+std::atomic<const GuardServices*> services{nullptr};  // shared by the host; nullptr if there are none
 std::mutex startLock;
 pthread_key_t stateKey;
-std::array<struct sigaction, GuardedSignals.size()> previous;
+std::array<struct sigaction, GuardedSignals.size()> previousActions;
 
 void FreeThreadState(void* value) {
   auto* state = static_cast<ThreadState*>(value);
@@ -58,7 +60,7 @@ void FreeThreadState(void* value) {
   munmap(state, SignalStackSize);
 }
 
-/// Mapped, not taken from the heap: the first guarded call of a thread may be on the audio thread.
+/// Maps memory instead of using the heap, because the first guarded call of a thread may be on the audio thread.
 ThreadState* MakeThreadState() {
   void* memory = mmap(nullptr, SignalStackSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (memory == MAP_FAILED) return nullptr;
@@ -66,7 +68,7 @@ ThreadState* MakeThreadState() {
   stack_t current{};
   sigaltstack(nullptr, &current);
   if (current.ss_flags & SS_DISABLE) {
-    // A stack overflow leaves no room for the handler on the thread's own stack.
+    // After a stack overflow, the thread's own stack has no room for the signal handler.
     stack_t stack{};
     stack.ss_sp = static_cast<char*>(memory) + sizeof(ThreadState);
     stack.ss_size = SignalStackSize - sizeof(ThreadState);
@@ -79,11 +81,12 @@ ThreadState* MakeThreadState() {
 void CallPrevious(int signal, siginfo_t* info, void* context) {
   std::size_t index = 0;
   while (GuardedSignals[index] != signal) ++index;
-  const struct sigaction& action = previous[index];
+  const struct sigaction& action = previousActions[index];
   if (action.sa_flags & SA_SIGINFO) {
     action.sa_sigaction(signal, info, context);
   } else if (action.sa_handler == SIG_DFL || action.sa_handler == SIG_IGN) {
-    // Once the handler returns, the instruction fails again, this time without us. A sent signal is sent again.
+    // Restore the earlier action, which applies when the failed instruction is repeated after this handler returns. A
+    // signal that was sent is not repeated, so send it again.
     sigaction(signal, &action, nullptr);
     if (info->si_code <= 0) raise(signal);
   } else {
@@ -95,45 +98,47 @@ void CallPrevious(int signal, siginfo_t* info, void* context) {
   constexpr std::string_view message =
       "The memory of the program is damaged, as by a plug-in that failed. The program ends.\n";
   (void)!::write(STDERR_FILENO, message.data(), message.size());
-  info->si_value.sival_int = 0;  // other libraries with this handler have nothing to add
+  info->si_value.sival_int = 0;  // other libraries with this handler must not report it again
   CallPrevious(signal, info, context);
   ::signal(signal, SIG_DFL);
   raise(signal);
   _exit(128 + signal);
 }
 
-/// Not told by malloc, which a program may have of its own.
+/// Returns whether code belongs to the library that contains the allocator. The library is found through mallinfo2,
+/// because programs can replace malloc.
 bool IsInAllocatorsLibrary(const void* code) {
   Dl_info allocator, place;
   return dladdr(reinterpret_cast<const void*>(&mallinfo2), &allocator) && dladdr(code, &place) &&
          place.dli_fbase == allocator.dli_fbase;
 }
 
-/// After a failure: the process ends when the heap stays locked.
+/// Ends the process if a failure has left the heap locked.
 void CheckHeap(const void* failedCode) {
   sigevent alarm{};
   alarm.sigev_notify = SIGEV_SIGNAL;
   alarm.sigev_signo = SIGABRT;
-  alarm.sigev_value.sival_int = HeapAlarm;
+  alarm.sigev_value.sival_int = HeapTimeoutMark;
   timer_t timer;
   if (timer_create(CLOCK_MONOTONIC, &alarm, &timer) != 0) return;
-  const itimerspec end{.it_interval = {}, .it_value = {.tv_sec = SecondsForHeap, .tv_nsec = 0}};
+  const itimerspec end{.it_interval = {}, .it_value = {.tv_sec = HeapTimeoutSeconds, .tv_nsec = 0}};
   timer_settime(timer, 0, &end, nullptr);
-  if (IsInAllocatorsLibrary(failedCode)) mallinfo2();  // takes every lock of the heap
+  if (IsInAllocatorsLibrary(failedCode)) mallinfo2();  // blocks if the heap is locked
   timer_delete(timer);
 }
 
-/// Raised by what this thread runs, not sent by another process or by kill().
-bool IsOwn(int signal, const siginfo_t& info) {
+/// Returns whether the signal was caused by the code on this thread, and not sent by another process or by kill().
+bool IsCausedByThisThread(int signal, const siginfo_t& info) {
   const bool isRaised = (signal == SIGABRT || signal == SIGTRAP) && info.si_code == SI_TKILL;
   return info.si_code > 0 || (isRaised && info.si_pid == getpid());
 }
 
 void OnSignal(int signal, siginfo_t* info, void* context) {
-  if (info->si_code == SI_TIMER && info->si_value.sival_int == HeapAlarm) EndWithLockedHeap(signal, info, context);
+  if (info->si_code == SI_TIMER && info->si_value.sival_int == HeapTimeoutMark)
+    EndWithLockedHeap(signal, info, context);
   auto* state = static_cast<ThreadState*>(pthread_getspecific(stateKey));
-  // A second failure on the way out of the call would come again and again.
-  if (!IsOwn(signal, *info) || !state || !state->Innermost || state->Innermost->Signal != 0) {
+  // Catch only one failure per call. If leaving the call fails as well, catching that would repeat it forever.
+  if (!IsCausedByThisThread(signal, *info) || !state || !state->Innermost || state->Innermost->Signal != 0) {
     CallPrevious(signal, info, context);
     return;
   }
@@ -165,7 +170,7 @@ void ResetFloatingPoint() {
   ResetSSEState();
 }
 
-/// The scope of one guarded call.
+/// Makes a guarded call the innermost one of its thread while it runs.
 class ActiveFrame {
  public:
   ActiveFrame(GuardFrame*& innermost, GuardFrame& frame) : innermost_(innermost) {
@@ -198,10 +203,10 @@ bool StartGuardedCalls() {
   if (pthread_key_create(&stateKey, FreeThreadState) != 0) return false;
   struct sigaction action {};
   action.sa_sigaction = OnSignal;
-  // Not deferred: the handler leaves by a jump, which would keep the signal blocked.
+  // SA_NODEFER, because the handler is left by a jump, after which the signal would stay blocked.
   action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
   sigemptyset(&action.sa_mask);
-  for (std::size_t i = 0; i < GuardedSignals.size(); ++i) sigaction(GuardedSignals[i], &action, &previous[i]);
+  for (std::size_t i = 0; i < GuardedSignals.size(); ++i) sigaction(GuardedSignals[i], &action, &previousActions[i]);
   started.store(true, std::memory_order_release);
   return true;
 }
@@ -210,12 +215,12 @@ void EndGuardedCalls() {
   const std::scoped_lock lock(startLock);
   if (!started.load(std::memory_order_relaxed)) return;
   for (std::size_t i = 0; i < GuardedSignals.size(); ++i) {
-    // Whoever took the signal over after us keeps it.
+    // Keep handlers that were installed after ours.
     struct sigaction current {};
     sigaction(GuardedSignals[i], nullptr, &current);
-    if (current.sa_sigaction == OnSignal) sigaction(GuardedSignals[i], &previous[i], nullptr);
+    if (current.sa_sigaction == OnSignal) sigaction(GuardedSignals[i], &previousActions[i], nullptr);
   }
-  // Other threads keep their signal stacks: they may be in use, and cost nothing but their memory.
+  // Other threads keep their signal stacks, because they may be using them. They only cost memory.
   if (void* state = pthread_getspecific(stateKey)) FreeThreadState(state);
   pthread_key_delete(stateKey);
   started.store(false, std::memory_order_release);
@@ -228,7 +233,7 @@ const GuardServices* OwnGuardServices() {
 }
 
 KeptSignals::KeptSignals() {
-  GuardedCall([] {});  // the first one takes the signals over
+  GuardedCall([] {});  // the first guarded call installs the handlers
   for (std::size_t i = 0; i < GuardedSignals.size(); ++i) sigaction(GuardedSignals[i], nullptr, &handlers_[i]);
 }
 KeptSignals::~KeptSignals() {
@@ -277,9 +282,9 @@ void detail::RunGuarded(void (*call)(void*), void* data) {
   try {
     call(data);
   } catch (const abi::__forced_unwind&) {
-    throw;  // the thread ends
+    throw;  // the thread exits
   } catch (const std::exception& error) {
-    // A copy: the exception's own class may live in a library that is about to be unloaded.
+    // Copy the message, because the class of the exception may belong to a library that is about to be unloaded.
     throw EForeignCode(std::string_view(error.what()));
   } catch (...) {
     throw EForeignCode("Unknown exception");

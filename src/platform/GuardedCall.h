@@ -10,28 +10,31 @@
 #include "platform/GuardServices.h"
 #include "runtime/Exceptions.h"
 
-// Every call into code that others wrote (plug-ins, format libraries) goes through GuardedCall:
+// All calls into foreign code, such as plug-ins and libraries that decode files, go through GuardedCall:
 //
 //   const int latency = GuardedCall([&] { return plug->HandleMessage(id, 0, 0); });
 //
-// An exception, a bad access, a bad instruction, a division by zero, a trap or an abort inside becomes an EForeignCode
-// that is raised here, so that the caller's locks unwind. What the foreign code held itself stays as it was; if that is
-// the lock of the heap, the process ends, since it would wait for it for ever. The floating-point state is set to the
-// program's own values before and after. Costs well below 100 ns; any thread, nested calls allowed.
+// If the code throws an exception, accesses invalid memory, executes an invalid instruction, divides by zero, traps or
+// aborts, GuardedCall raises EForeignCode. The caller's own locks are then released as usual, but locks and memory of
+// the foreign code are not. If the foreign code held the lock of the heap, the process is ended, because its next
+// allocation would deadlock. The floating-point state is set to the program's own values before and after the call.
+//
+// A guarded call costs well below 100 ns. It may be made on any thread, and inside another one.
 
 namespace meshlo {
 
-/// Foreign code failed. The message says how.
+/// Raised if foreign code fails. The message describes the failure.
 MESHLO_EXCEPTION(EForeignCode, Exception);
 
 constexpr std::array GuardedSignals{SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP};
 
-/// Takes the signals of these faults over, and hands them on to the earlier handlers while no guarded call runs. The
-/// first guarded call does the same when nobody did before.
+/// Installs handlers for these signals. Outside of guarded calls, they pass signals on to the earlier handlers. The
+/// first guarded call does the same if this function has not been called.
 bool StartGuardedCalls();
 void EndGuardedCalls();
 
-/// While it lives, a plug-in is loaded: one that takes these signals for itself would switch the guard off for all.
+/// Restores the handlers of these signals when the block ends. Use it while a plug-in is being loaded: if the plug-in
+/// replaced them by handlers of its own, guarded calls would no longer work.
 class KeptSignals {
  public:
   KeptSignals();
@@ -43,14 +46,15 @@ class KeptSignals {
   std::array<struct sigaction, GuardedSignals.size()> handlers_;
 };
 
-/// What a host gives to its plug-ins.
+/// Returns the guard that this library shares with the plug-ins that it hosts.
 const GuardServices* OwnGuardServices();
 
-/// A plug-in has one while it lives. Its library uses what the last host gave in place of handlers of its own, and does
-/// without when no such host is left: it may serve several, each of which may be unloaded before it.
+/// Makes the library of a plug-in use the guard of its host instead of its own signal handlers. Each plug-in has one of
+/// these. The library may serve several hosts, which may be unloaded before it. It uses the guard of the latest one,
+/// and its own signal handlers when none is left.
 class GuardOfHost {
  public:
-  /// services: nullptr from a host that knows no such thing.
+  /// services: nullptr if the host has no guard to share
   explicit GuardOfHost(const GuardServices* services);
   ~GuardOfHost();
   GuardOfHost(const GuardOfHost&) = delete;
@@ -80,7 +84,7 @@ auto GuardedCall(Function&& function) -> std::invoke_result_t<Function&> {
   }
 }
 
-/// For destructors and other places that must go on: false when the foreign code failed.
+/// Returns false if the foreign code fails, for destructors and other places that must continue.
 template <class Function>
 bool TryGuardedCall(Function&& function) {
   try {
@@ -91,12 +95,13 @@ bool TryGuardedCall(Function&& function) {
   }
 }
 
-/// For what a failed plug-in may still use, itself included: it stays as long as the process lives, and so does this
-/// library with its code. Being noted down tells it from memory that was lost by mistake. Null is ignored.
+/// Keeps an object until the process ends, because a plug-in that has failed may still use it. The object can also be
+/// the plug-in itself. This library then stays loaded as well, because the plug-in may call its code. The object is
+/// recorded, so that leak checkers do not report it. nullptr is ignored.
 void LeaveBehind(const void* object);
 
-/// Our side of a call that comes from foreign code, which cannot pass exceptions on. When it fails, or meets bad memory
-/// that it was given, the answer is a default.
+/// For functions that are called by foreign code, which exceptions must not reach. If `function` fails, for example
+/// because it was given an invalid pointer, a default value is returned.
 template <class Function>
 std::invoke_result_t<Function&> ServeForeign(Function&& function) {
   try {

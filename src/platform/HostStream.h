@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// A stream object of the host, laid out as COM's IStream. Every operation answers a result code; negative is failure.
+/// A stream of the host, with the memory layout of COM's IStream. Negative result codes are errors.
 class IHostStream {
  public:
   virtual std::int32_t QueryInterface(const void* id, void** object) = 0;

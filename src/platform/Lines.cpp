@@ -5,7 +5,7 @@
 namespace meshlo {
 namespace {
 
-/// Where the value begins; npos for remarks and lines without one.
+/// Returns the position of the "=", or npos for comments and lines without one.
 std::size_t Separator(StringView line) { return line.starts_with(u'\'') ? StringView::npos : line.find(u'='); }
 
 }  // namespace

@@ -10,8 +10,8 @@
 
 namespace meshlo {
 
-/// Hands values from one writer thread to one reader thread without a lock. A ring of nodes; a writer that finds it
-/// full adds a node, so steady traffic allocates nothing.
+/// Passes values from one writer thread to one reader thread without a lock. The nodes form a ring. The writer only
+/// allocates a node when the ring is full, which is rare.
 template <class T>
 class TLFFIFO {
  public:
@@ -30,24 +30,26 @@ class TLFFIFO {
   TLFFIFO(const TLFFIFO&) = delete;
   TLFFIFO& operator=(const TLFFIFO&) = delete;
 
-  /// The writer. False when the ring is full and may not grow.
+  /// Adds a value. Returns false if the ring is full and has no room for another node. Writer thread only.
   bool Post(T value) {
     Node* const last = writePos_.load(std::memory_order_relaxed);
-    // The node that the reader took last may still be in its hands.
+    // The reader may still be using the last node that it took, so that node cannot be filled yet.
     if (last->Next == readPos_.load(std::memory_order_acquire) && !Grow(last)) return false;
     last->Next->Value = std::move(value);
     writePos_.store(last->Next, std::memory_order_release);
     return true;
   }
 
-  /// The reader. Hands over what was there when the call began; true when that was anything.
+  /// Calls `handle` for all values that were in the queue when the call began. Returns whether there were any. Reader
+  /// thread only.
   template <class Handle>
   bool Drain(Handle handle) {
-    // Kept in the queue, so that a drain from inside a handler ends the outer one, too.
+    // The limit is a member, so that `handle` can call Drain itself: the outer call then ends as well, because no
+    // values are left.
     readLimit_ = writePos_.load(std::memory_order_acquire);
     bool any = false;
     for (Node* node; (node = readPos_.load(std::memory_order_relaxed)) != readLimit_; any = true) {
-      // From here on the old node is the writer's, its link included.
+      // Read the link first: as soon as readPos_ has moved on, the writer may change the old node.
       node = node->Next;
       readPos_.store(node, std::memory_order_release);
       handle(node->Value);
@@ -55,7 +57,7 @@ class TLFFIFO {
     return any;
   }
 
-  /// The writer. True when a value for which `test` answers true still waits.
+  /// Returns whether the queue contains a value for which `test` returns true. Writer thread only.
   template <class Test>
   bool Pending(Test test) const {
     const Node* const last = writePos_.load(std::memory_order_relaxed);
@@ -66,7 +68,7 @@ class TLFFIFO {
     return false;
   }
 
-  /// The writer. Nodes beyond the first.
+  /// Returns the number of nodes beyond the first. Writer thread only.
   int NodeCount() const { return nodeCount_; }
 
  private:
@@ -75,7 +77,7 @@ class TLFFIFO {
     T Value{};
   };
 
-  /// Behind the last node filled, where the reader does not come before it is filled, too.
+  /// Adds a node after the last one that was filled. The reader does not go there before the new node is filled.
   bool Grow(Node* after) {
     if (nodeCount_ >= maxNodes_) return false;
     after->Next = new Node{after->Next, {}};
@@ -85,12 +87,12 @@ class TLFFIFO {
 
   std::atomic<Node*> readPos_;   // the last node that the reader took
   std::atomic<Node*> writePos_;  // the last node that was filled
-  Node* readLimit_ = nullptr;    // the reader's own
+  Node* readLimit_ = nullptr;    // used by the reader only
   int nodeCount_ = 0;
   const int maxNodes_;
 };
 
-/// The same for several writers. The reader takes no lock.
+/// A TLFFIFO for several writer threads, which share a lock. The reader takes no lock.
 template <class T>
 class TLFFIFO_MW : public TLFFIFO<T> {
  public:
@@ -111,12 +113,13 @@ struct TLFFIFOMsg {
   std::int64_t Extra = 0;
 };
 
-/// Messages of which each waits once only.
+/// A queue that contains each message only once.
 class TLFMsgHandler_MW : public TLFFIFO_MW<TLFFIFOMsg> {
  public:
   using TLFFIFO_MW::TLFFIFO_MW;
 
-  /// Any thread. False when the same pair still waits.
+  /// Adds a message unless the queue already contains the same ID and parameter. Returns whether it was added. May be
+  /// called on any thread.
   bool PostUnique(std::int64_t id, std::int64_t param) {
     const std::scoped_lock lock(writers_);
     const auto same = [=](const TLFFIFOMsg& message) { return message.Id == id && message.Param == param; };

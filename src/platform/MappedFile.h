@@ -6,18 +6,18 @@
 
 namespace meshlo {
 
-/// The bytes of a file without a copy. Who reads them while the file is cut short, or its disk fails, meets bad memory:
-/// read them under GuardedCall.
+/// A file that is mapped into memory instead of being copied. Read the bytes inside GuardedCall: the access fails with
+/// a signal if the file has been truncated, or if its disk fails.
 class TMappedFile {
  public:
-  /// Of an open file, which may be closed afterwards. Raises EReadError.
+  /// Maps an open file, which may be closed afterwards. Raises EReadError.
   explicit TMappedFile(int file);
   ~TMappedFile();
   TMappedFile(const TMappedFile&) = delete;
   TMappedFile& operator=(const TMappedFile&) = delete;
 
   std::span<const std::byte> Bytes() const { return bytes_; }
-  /// Lets the system read a part before anyone needs it. What reaches past the end is left out.
+  /// Advises the system to read a part of the file in advance. The part may reach past the end of the file.
   void Prefetch(std::int64_t offset, std::int64_t count) const;
 
  private:

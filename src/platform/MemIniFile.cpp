@@ -5,9 +5,9 @@
 namespace meshlo {
 namespace {
 
-bool NeedsNoLine(StringView line) { return line.empty() || line.starts_with(u';'); }
+bool IsBlankOrComment(StringView line) { return line.empty() || line.starts_with(u';'); }
 
-/// A value stays on its line.
+/// Replaces line breaks, because an INI file has only one line for each value.
 String OneLine(StringView text) { return ReplaceAll(ReplaceAll(text, u"\r", u" "), u"\n", u" "); }
 
 }  // namespace
@@ -23,7 +23,7 @@ TMemIniFile::TMemIniFile(StringView path) : path_(path) {
   TStringList* section = nullptr;
   for (const auto& item : lines) {
     const String line = Trim(item.Text);
-    if (NeedsNoLine(line)) continue;
+    if (IsBlankOrComment(line)) continue;
     if (line.starts_with(u'[') && line.ends_with(u']')) {
       section = &Make(Trim(StringView(line).substr(1, line.size() - 2)));
     } else if (section) {

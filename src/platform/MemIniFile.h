@@ -4,15 +4,15 @@
 
 namespace meshlo {
 
-/// An INI file that is read once and written as a whole. Sections and names are found in any letter case.
+/// An INI file that is read once, and written as a whole. The names of sections and values are not case-sensitive.
 class TMemIniFile {
  public:
-  /// A missing or unreadable file gives an empty one.
+  /// A file that is missing or cannot be read counts as empty.
   explicit TMemIniFile(StringView path);
 
   bool SectionExists(StringView section) const { return Find(section) != nullptr; }
   bool ValueExists(StringView section, StringView name) const;
-  /// The fallback holds when there is no such value or when it is not of the kind.
+  /// These return the fallback if there is no such value, or if it has the wrong type.
   String ReadString(StringView section, StringView name, StringView fallback) const;
   std::int32_t ReadInteger(StringView section, StringView name, std::int32_t fallback) const;
   bool ReadBool(StringView section, StringView name, bool fallback) const;
@@ -28,7 +28,7 @@ class TMemIniFile {
   void EraseSection(StringView section);
   void Clear() { sections_.Clear(); }
 
-  /// Raises the stream's errors; the old file then stands.
+  /// Writes the file. If that fails, raises the exception of the stream and keeps the old file.
   void UpdateFile() const;
 
  private:
@@ -36,7 +36,7 @@ class TMemIniFile {
   TStringList& Make(StringView section);
 
   const String path_;
-  TStringList sections_;  // each with a TStringList of "name=value"
+  TStringList sections_;  // names of the sections, each with a TStringList of "name=value"
 };
 
 }  // namespace meshlo

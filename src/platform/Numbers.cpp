@@ -17,8 +17,8 @@ float IntPowerSingle(std::int32_t exponent, float base) {
 float PowerSingle(float base, float exponent) {
   if (exponent == 0) return 1;
   if (base == 0 && exponent > 0) return 0;
-  constexpr float mostExact = 1 << 30;
-  if (exponent == RoundHalfUpSingle(exponent) && exponent <= mostExact)
+  constexpr float maxIntegerExponent = 1 << 30;
+  if (exponent == RoundHalfUpSingle(exponent) && exponent <= maxIntegerExponent)
     return IntPowerSingle(static_cast<std::int32_t>(exponent), base);
   return static_cast<float>(std::exp(std::log(static_cast<double>(base)) * exponent));
 }

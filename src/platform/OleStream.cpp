@@ -5,18 +5,19 @@
 namespace meshlo {
 namespace {
 
-constexpr std::int64_t MostBytesAtOnce = INT32_MAX;
+constexpr std::int64_t MaxPieceSize = INT32_MAX;
 
 void Check(std::int32_t result) {
   if (result < 0) throw EOleSysError(u"OLE error " + IntToHex(static_cast<std::uint32_t>(result), 8));
 }
 
-/// Moves a block in pieces that the host's call can count, until one comes back short.
+/// Transfers a block in pieces, because the host counts bytes in 32 bits. Stops when a piece was not transferred
+/// completely.
 template <class Byte, class Move>
 std::int64_t MovePieces(Byte* buffer, std::int64_t count, Move move) {
   std::int64_t total = 0;
   while (total < count) {
-    const auto piece = static_cast<std::uint32_t>(std::min(count - total, MostBytesAtOnce));
+    const auto piece = static_cast<std::uint32_t>(std::min(count - total, MaxPieceSize));
     std::uint32_t done = 0;
     Check(move(buffer + total, piece, &done));
     total += std::min(done, piece);

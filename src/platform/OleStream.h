@@ -5,14 +5,14 @@
 
 namespace meshlo {
 
-/// A call of the host's stream failed; the code is in the message.
+/// Raised if a function of the host's stream fails. The message contains the result code.
 MESHLO_EXCEPTION(EOleSysError, Exception);
 
-/// A stream object of the host as a TStream. Raises EOleSysError when the host reports a failure. Its size is never
-/// changed.
+/// A TStream that reads and writes a stream of the host. Raises EOleSysError if the host reports an error. SetSize does
+/// nothing.
 class TOleStream final : public TStream {
  public:
-  /// Holds a reference for as long as it lives.
+  /// Adds a reference to the stream, which the destructor releases.
   explicit TOleStream(IHostStream& stream) : stream_(stream) { stream_.AddRef(); }
   ~TOleStream() override { stream_.Release(); }
   TOleStream(const TOleStream&) = delete;

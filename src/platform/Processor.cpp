@@ -29,7 +29,7 @@ constexpr std::string_view Vendors[] = {"",
 
 struct FeatureBit {
   std::uint32_t CpuidLeaves::*Register;
-  std::uint32_t Mask;  // all of these bits
+  std::uint32_t Mask;  // all of these bits must be set
   std::uint32_t Features;
 };
 
@@ -102,7 +102,7 @@ ProcessorFacts ReadProcessorFacts(const CpuidLeaves& leaves) {
   result.Family = static_cast<std::uint8_t>(family + (extended ? leaves.Signature >> 20 & 255 : 0));
   result.Model = static_cast<std::uint8_t>(model + (extended ? (leaves.Signature >> 16 & 15) << 4 : 0));
 
-  // Early Pentium Pros report SYSENTER without having it.
+  // Early Pentium Pro processors report SYSENTER, but do not support it.
   const bool intel = result.Vendor == CpuVendor::Intel;
   if (intel && (leaves.Signature & 0x0FFF3FFF) < 0x633) result.Features &= ~CpuSysEnter;
   if (!intel) result.Features &= ~CpuMonitor;
@@ -117,7 +117,7 @@ bool DetectProcessor() {
 }
 
 int ProcessorCount() {
-  // What this process may use, which a container or a user can limit.
+  // Count only the processors that this process may use, which a container or the user can limit.
   cpu_set_t set;
   if (::sched_getaffinity(0, sizeof set, &set) == 0) return std::max(1, CPU_COUNT(&set));
   return std::max(1u, std::thread::hardware_concurrency());

@@ -23,7 +23,7 @@ enum CpuFeature : std::uint32_t {
   Cpu3DNowExtensions = 0x08000,
   Cpu3DNow = 0x10000,
   CpuDenormalsAreZero = 0x20000,
-  CpuAvx = 0x40000,  // and the system saves its registers
+  CpuAvx = 0x40000,  // set only if the system saves the AVX registers, too
   CpuSsse3 = 0x80000,
 };
 
@@ -35,27 +35,28 @@ struct ProcessorFacts {
   std::uint8_t Family = 0;
   std::uint8_t Model = 0;
   std::uint32_t Features = 0;  // CpuFeature
-  bool Translated = false;     // runs as translated code on a processor of another architecture
+  bool Translated = false;     // the code is translated, and runs on a processor of another architecture
 };
 
-/// Written once, at start.
+/// Returns the facts that DetectProcessor found when the library was loaded.
 const ProcessorFacts& Processor();
 inline bool HasCpuFeature(CpuFeature feature) { return Processor().Features & feature; }
 bool DetectProcessor();
 
-/// What the processor's identification leaves answer.
+/// The results of the CPUID instruction.
 struct CpuidLeaves {
   std::uint32_t HighestLeaf = 0;
   char Vendor[12] = {};
   std::uint32_t Signature = 0, Ecx1 = 0, Edx1 = 0;  // leaf 1
   std::uint32_t EdxExtended = 0;                    // leaf 0x80000001, 0 when it is missing
-  std::uint64_t EnabledState = 0;                   // which registers the system saves
+  std::uint64_t EnabledState = 0;                   // XCR0: the registers that the system saves
 };
 ProcessorFacts ReadProcessorFacts(const CpuidLeaves& leaves);
 
 int ProcessorCount();
 
-/// Milliseconds of `refreshes` + 1 refreshes of a display that nothing is known of, negative for "estimated".
+/// Returns the duration of `refreshes` + 1 display refreshes in milliseconds. The display is unknown, so 60 Hz are
+/// assumed. A negative result marks the value as an estimate.
 int GetRefreshInterval(int refreshes);
 
 }  // namespace meshlo

@@ -4,7 +4,8 @@
 
 namespace meshlo {
 
-/// Without a destructor: such a variable would keep the library loaded until the thread ends.
+/// A plain pointer, because a thread_local variable with a destructor would keep the library loaded until the thread
+/// ends.
 static thread_local ProgressScope* current = nullptr;
 
 ProgressScope::ProgressScope(ProgressCallback callback) : callback_(std::move(callback)), outer_(current) {

@@ -4,13 +4,14 @@
 
 #include "runtime/Text.h"
 
-// Long operations tell how far they are, without knowing whom: whoever started one on this thread installs a callback.
+// Long operations report their progress here. They do not know the receiver: the code that starts an operation can
+// install a callback for its thread.
 
 namespace meshlo {
 
 using ProgressCallback = std::function<void(const void* source, std::int32_t value, std::int32_t total)>;
 
-/// The callback of the calling thread, for as long as the object lives.
+/// Installs a callback for the calling thread, until the object is destroyed.
 class ProgressScope {
  public:
   explicit ProgressScope(ProgressCallback callback);
@@ -30,7 +31,7 @@ class ProgressScope {
 
 void ReportProgressValue(const void* source, std::int32_t value, std::int32_t total);
 void ReportProgressText(const void* source, StringView text, std::int32_t value, std::int32_t total);
-/// The last text reported on this thread, for the callback.
+/// Returns the last text that was reported on this thread. For use in callbacks.
 const String& ProgressText();
 
 }  // namespace meshlo

@@ -9,11 +9,10 @@
 
 namespace meshlo {
 
-/// How the quick lists grow: by 16 while they are small, by a quarter beyond.
+/// Returns the next capacity of a growing list: 16 more while it is small, then a quarter more.
 constexpr int NextQuickCapacity(int capacity) { return capacity + (capacity < 65 ? 16 : capacity / 4); }
 
-/// Pointers to objects that the list does not own. Deleting fills the hole with the last item, unless the order is
-/// kept.
+/// A list of borrowed pointers. Delete moves the last item into the gap, unless the list keeps its order.
 template <class T>
 class TQuickList {
  public:
@@ -43,7 +42,7 @@ class TQuickList {
       items_.pop_back();
     }
   }
-  /// -1 when it is not in the list.
+  /// Returns the index, or -1 if the item is not in the list.
   int IndexOf(const T* item) const {
     const auto at = std::find(begin(), end(), item);
     return at == end() ? -1 : static_cast<int>(at - begin());
@@ -57,15 +56,16 @@ class TQuickList {
   const bool keepOrder_;
 };
 
-/// A pool: the first ActiveCount items are in use, those behind them wait to be used again. The items are not owned.
+/// A pool of borrowed objects. The first ActiveCount items are in use, and the others can be reused.
 template <class T>
 class TQuickGrowList : public TQuickList<T> {
  public:
   using TQuickList<T>::TQuickList;
 
-  Relaxed<int> ActiveCount = 0;  // other threads may ask whether there is any
+  Relaxed<int> ActiveCount = 0;  // other threads may read this to find out whether any items are active
 
-  /// A parked item, now active again; nullptr when none is left and a new one must be given to AddActive.
+  /// Returns an unused item, which becomes active. If there is none, returns nullptr, and the caller passes a new item
+  /// to AddActive.
   T* Reuse() {
     const int index = ActiveCount;
     if (index == this->Count()) return nullptr;
@@ -84,7 +84,7 @@ class TQuickGrowList : public TQuickList<T> {
     else
       std::iter_swap(place, firstParked);
   }
-  /// The index that the item had, -1 when it was not in the list.
+  /// Makes an item available for reuse. Returns the index that it had, or -1 if it was not in the list.
   int Release(const T* item) {
     const int index = this->IndexOf(item);
     if (index >= 0 && index < ActiveCount) ReleaseAt(index);
@@ -100,8 +100,8 @@ class TQuickGrowList : public TQuickList<T> {
   }
 };
 
-/// Records that the list owns and keeps for reuse. A new record is value-initialised, a reused one has its old
-/// contents.
+/// A list that owns its records, and keeps deleted ones for reuse. New records are value-initialised; reused ones still
+/// have their old contents.
 template <class T>
 class TBufList {
  public:
@@ -127,7 +127,7 @@ class TBufList {
     else
       std::iter_swap(place, last);
   }
-  /// Records above the count stay for reuse.
+  /// Records above the new count are kept for reuse.
   void SetCount(int count) {
     while (count_ < count) AddBuf();
     count_ = count;

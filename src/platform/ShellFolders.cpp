@@ -13,7 +13,7 @@ namespace {
 
 constexpr StringView Applications = u"/opt/", Fonts = u"/usr/share/fonts/truetype/";
 
-/// The home folder also without the variable.
+/// Returns the home folder, even if HOME is not set.
 String UserFolder() {
   String home = GetHomeFolder();
   if (home.empty()) {
@@ -24,8 +24,9 @@ String UserFolder() {
   return home;
 }
 
-/// A folder that the desktop lets the user name: XDG_DOCUMENTS_DIR="$HOME/Dokumente"
-String DesktopEntry(StringView name, StringView usual) {
+/// Returns a folder that users can choose in their desktop's settings, which contain lines such as
+/// XDG_DOCUMENTS_DIR="$HOME/Dokumente".
+String ConfiguredFolder(StringView name, StringView usual) {
   const char* config = std::getenv("XDG_CONFIG_HOME");
   const String file = (config && *config ? ToUtf16(config) : UserFolder() + u"/.config") + u"/user-dirs.dirs";
   String folder;
@@ -56,11 +57,11 @@ String GetShellFolder(int number) {
     case ProgramsFolder:
     case DocumentsFolder:
     case AppDataFolder:
-      folder = DesktopEntry(u"XDG_DOCUMENTS_DIR", u"/Documents");
+      folder = ConfiguredFolder(u"XDG_DOCUMENTS_DIR", u"/Documents");
       break;
     case DesktopFolder:
     case CommonDesktopFolder:
-      folder = DesktopEntry(u"XDG_DESKTOP_DIR", u"/Desktop");
+      folder = ConfiguredFolder(u"XDG_DESKTOP_DIR", u"/Desktop");
       break;
     case ProgramFilesFolder:
     case CommonFilesFolder:

@@ -2,14 +2,14 @@
 
 #include "runtime/Text.h"
 
-// The folders of the user and of the system, by the numbers that Windows gives them. An answer ends with "/" unless it
-// is empty; nothing is kept, every call asks again.
+// The folders of the user and of the system, by the numbers that Windows gives them. Paths end with "/" unless a
+// comment says otherwise. Nothing is cached: each call determines the folder again.
 
 namespace meshlo {
 
-/// The variable HOME; empty when it is not set.
+/// Returns the environment variable HOME unchanged, or an empty text if it is not set.
 String GetHomeFolder();
-/// The user's Library folder, without a "/" at its end. Preferences and plug-in data live below it.
+/// Returns the user's Library folder, without a "/" at the end. It contains preferences and the data of plug-ins.
 String GetUserLibraryFolder();
 
 enum ShellFolderNumber : int {
@@ -28,7 +28,7 @@ enum ShellFolderNumber : int {
   CommonFilesFolder = 43,
 };
 
-/// Makes the user's folders when they are missing. Empty for a number that has no folder here.
+/// Returns an empty text if this system has no such folder. Folders of the user are created if they are missing.
 String GetShellFolder(int number);
 inline String GetDocumentsFolder() { return GetShellFolder(DocumentsFolder); }
 inline String GetDesktopFolder() { return GetShellFolder(DesktopFolder); }
@@ -42,7 +42,8 @@ inline String GetCommonAppDataFolder() { return GetShellFolder(CommonAppDataFold
 inline String GetProgramFilesFolder() { return GetShellFolder(ProgramFilesFolder); }
 inline String GetCommonFilesFolder() { return GetShellFolder(CommonFilesFolder); }
 
-/// Only the documents ("Documents" in the home folder, whatever the desktop calls it) and the fonts have one.
+/// Returns the folder of the fonts, or "Documents" in the home folder, even if the desktop uses another folder for
+/// documents. All other numbers give an empty text.
 String GetSpecialFolderPath(int number);
 
 }  // namespace meshlo

@@ -5,7 +5,7 @@
 namespace meshlo {
 namespace {
 
-/// One axis: the two edges of each rectangle, and the distance that still snaps.
+/// The edges of the rectangles on one axis, and the distance at which they still snap.
 class Axis {
  public:
   std::int32_t &MovedLow, &MovedHigh;

@@ -4,8 +4,9 @@
 
 namespace meshlo {
 
-/// Lets a rectangle that is moved from `current` to `moved` snap to the edges of a neighbour. Each snap narrows the
-/// distances, so that with one call per neighbour the nearest edge wins.
+/// Snaps a rectangle to the edges of a neighbour if they are closer than the distances. `current` is the rectangle
+/// before any snapping, `moved` the result. Each snap reduces the distances, so that with one call per neighbour the
+/// nearest edge wins.
 void SnapRectToRect(TRect& moved, const TRect& current, const TRect& target, std::int32_t& distanceX,
                     std::int32_t& distanceY);
 

@@ -7,8 +7,9 @@
 
 namespace meshlo {
 
-/// Shows one of our streams to foreign code, for the length of one call: references are counted but keep nothing alive.
-/// Errors reach the foreign side as result codes; RaiseError raises the first one again afterwards.
+/// Gives foreign code access to one of our streams during a call. References are counted, but do not keep the adapter
+/// alive. Foreign code receives errors as result codes. After the call, RaiseError raises the first error as an
+/// exception.
 class TStreamAdapter final : public IHostStream {
  public:
   explicit TStreamAdapter(TStream& stream) : stream_(stream) {}

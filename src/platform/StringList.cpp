@@ -187,7 +187,7 @@ void TStringList::CustomSort(Comparison compare) {
   Changed();
 }
 
-// Which of several equal lines comes first is part of what callers see, so the order of the exchanges is fixed.
+// Callers rely on the order in which equal lines end up, so the sequence of exchanges must stay the same.
 void TStringList::QuickSort(int left, int right, Comparison compare) {
   while (left < right) {
     int i = left, j = right, pivot = (left + right) / 2;

@@ -17,10 +17,10 @@ enum TDuplicates { dupIgnore, dupAccept, dupError };
 
 enum class TextEncoding { Utf8, Utf16LittleEndian, Utf16BigEndian };
 
-/// Lines of text, each with an object or a number of the caller's. One leading "-" does not count when lines are
-/// compared ("-Gain" equals "Gain"), nor does letter case unless CaseSensitive is set.
+/// A list of lines, each with a pointer or a number for the caller's own use. Comparisons ignore one leading "-"
+/// ("-Gain" equals "Gain"). They also ignore letter case, unless CaseSensitive is set.
 ///
-/// A plain C++ value that controls can also publish. It has no lock.
+/// A list can be an ordinary variable, without New and Free. Controls can publish it. It is not thread-safe.
 class TStringList : public TPersistent {
   MESHLO_CLASS(TStringList, TPersistent)
  public:
@@ -29,15 +29,15 @@ class TStringList : public TPersistent {
     void* Object = nullptr;
   };
 
-  TDuplicates Duplicates = dupIgnore;  // asked by a sorted list only
+  TDuplicates Duplicates = dupIgnore;  // used by sorted lists only
   char16_t Delimiter = u',';
   char16_t QuoteChar = u'"';
   char16_t NameValueSeparator = u'=';
-  bool StrictDelimiter = false;  // true: blanks do not separate items
+  bool StrictDelimiter = false;  // if true, blanks do not separate items
   String LineBreak = u"\n";
   bool WriteBOM = true;
   TextEncoding DefaultEncoding = TextEncoding::Utf8;
-  std::optional<TextEncoding> Encoding;  // of the last load; saving keeps to it
+  std::optional<TextEncoding> Encoding;  // encoding of the text that was last loaded, also used for saving
   Event<void(TStringList&)> OnChanging, OnChange;
 
   TStringList() = default;
@@ -54,11 +54,11 @@ class TStringList : public TPersistent {
   auto begin() const { return items_.begin(); }
   auto end() const { return items_.end(); }
 
-  /// The new index; on a sorted list the place where the text belongs, or where it already was.
+  /// Returns the new index. In a sorted list that is the place where the text belongs, or where it already was.
   int Add(StringView text) { return AddObject(text, nullptr); }
   virtual int AddObject(StringView text, void* object);
   void AddStrings(const TStringList& source);
-  /// These two and Put raise on a sorted list.
+  /// Insert, InsertObject and Put raise an exception if the list is sorted.
   void Insert(int index, StringView text) { InsertObject(index, text, nullptr); }
   void InsertObject(int index, StringView text, void* object);
   void Put(int index, StringView text);
@@ -70,7 +70,7 @@ class TStringList : public TPersistent {
 
   virtual int IndexOf(StringView text) const;
   int IndexOfObject(const void* object) const;
-  /// Binary search of a sorted list. `index` becomes the text's place, also when it is not there.
+  /// Searches a sorted list. `index` becomes the index of the text, or the one where it would be inserted.
   bool Find(StringView text, int& index) const;
   int CompareStrings(StringView a, StringView b) const;
 
@@ -82,7 +82,7 @@ class TStringList : public TPersistent {
   using Comparison = FunctionRef<int(const TStringList& list, int first, int second)>;
   void CustomSort(Comparison compare);
 
-  /// From here on the list frees the objects of lines that are removed, all of them T.
+  /// Makes the list own its objects, which must all be of type T. They are deleted together with their lines.
   template <class T>
   void OwnObjects() {
     freeObject_ = [](void* object) {
@@ -94,7 +94,7 @@ class TStringList : public TPersistent {
   }
   bool OwnsObjects() const { return freeObject_ != nullptr; }
 
-  /// The part before the first separator; empty when there is none.
+  /// Returns the part before the first separator, or an empty text if there is none.
   String Name(int index) const;
   String ValueFromIndex(int index) const;
   int IndexOfName(StringView name) const;
@@ -102,23 +102,24 @@ class TStringList : public TPersistent {
   /// An empty value removes the line.
   void SetValue(StringView name, StringView value);
 
-  /// Every line followed by LineBreak. Setting takes any of CR, LF and CR LF while LineBreak is the single LF.
+  /// Returns all lines, each followed by LineBreak. While LineBreak is LF, SetText also accepts CR and CR LF.
   String Text() const;
   void SetText(StringView text);
   void SetDelimitedText(StringView text);
   std::vector<String> ToStringArray() const;
-  /// Same lines in the same order, letter case included.
+  /// Returns whether both lists have the same lines in the same order. Letter case matters.
   bool Equals(const TStringList& other) const;
-  /// Lines, objects and settings, but neither ownership nor events.
+  /// Copies lines, objects and settings, but not the ownership of the objects, nor the events.
   void Assign(TPersistent* source) override;
 
-  /// A byte-order mark tells the encoding, else DefaultEncoding holds. A failed load changes nothing.
+  /// Without `encoding`, the byte-order mark determines the encoding, or DefaultEncoding if there is none. If loading
+  /// fails, the list does not change.
   void LoadFromStream(TStream& stream, std::optional<TextEncoding> encoding = {});
   void LoadFromFile(StringView path, std::optional<TextEncoding> encoding = {});
   void SaveToStream(TStream& stream, std::optional<TextEncoding> encoding = {}) const;
   void SaveToFile(StringView path, std::optional<TextEncoding> encoding = {}) const;
 
-  /// Between the outermost two, all changes together fire one OnChanging and one OnChange.
+  /// All changes between these two calls together cause one OnChanging and one OnChange. Calls can be nested.
   void BeginUpdate();
   void EndUpdate();
 
@@ -143,7 +144,7 @@ class TStringList : public TPersistent {
 
 using TStrings = TStringList;
 
-/// BeginUpdate and EndUpdate by scope.
+/// Calls BeginUpdate, and EndUpdate when the block ends.
 class StringListUpdate {
  public:
   explicit StringListUpdate(TStringList& list) : end_((list.BeginUpdate(), End{list})) {}
@@ -156,7 +157,7 @@ class StringListUpdate {
   const AtExit<End> end_;
 };
 
-/// Sorts "Item 2" before "Item 10"; for CustomSort.
+/// Compares lines in natural order for CustomSort: "Item 2" comes before "Item 10".
 int StringListCompareItems(const TStringList& list, int first, int second);
 
 }  // namespace meshlo

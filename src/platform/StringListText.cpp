@@ -1,4 +1,4 @@
-// Lines as one text, in memory and in files.
+// Converts lists to a single text and back, in memory and in files.
 #include <algorithm>
 
 #include "platform/StringList.h"
@@ -55,7 +55,7 @@ class ItemReader {
 
   String Next() { return list_.QuoteChar && text_[at_] == list_.QuoteChar ? Quoted() : Plain(); }
 
-  /// True when a delimiter ends the text, which stands for an empty item.
+  /// Skips a delimiter. Returns whether the text ends after it, which means that an empty item follows.
   bool SkipDelimiter() {
     SkipBlanks();
     if (AtEnd() || text_[at_] != list_.Delimiter) return false;
@@ -102,7 +102,7 @@ String TStringList::Text() const {
 }
 
 void TStringList::SetText(StringView text) {
-  const String copy(text);  // the text may be one of the lines
+  const String copy(text);  // the text may be one of the lines that are deleted
   text = copy;
   const StringListUpdate update(*this);
   Clear();

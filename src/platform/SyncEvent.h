@@ -6,14 +6,14 @@
 
 namespace meshlo {
 
-/// A flag that threads wait for.
+/// A flag that threads can wait for.
 class TEvent {
  public:
   explicit TEvent(bool manualReset = true, bool signalled = false) : manualReset_(manualReset), signalled_(signalled) {}
 
   void SetEvent();
   void ResetEvent();
-  /// True when the event was signalled in time; without manual reset, that also clears it.
+  /// Returns whether the event was signalled in time. Without manual reset, this also clears the event.
   bool WaitFor(std::uint32_t milliseconds = Forever);
 
   static constexpr std::uint32_t Forever = 0xFFFFFFFF;

@@ -1,5 +1,5 @@
-// The user's trash as desktops keep it: a folder with the files, and beside it one with a note for each, which says
-// where the file came from. A disk that is not the home folder's has a trash of its own.
+// Moves files to the trash of the user's desktop. A trash has one folder for the deleted files, and another one for
+// text files with their original paths. There is one trash in the home folder, and one on each other disk.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -29,8 +29,9 @@ std::string EscapedPath(const std::string& path) {
   return escaped;
 }
 
-/// Makes the note under a name that is still free; that name, or nothing when it cannot be made.
-std::string WriteNote(const fs::path& trash, const fs::path& item, const std::string& origin) {
+/// Writes the text file about a deleted item, under a name that is still free. Returns that name, or an empty text if
+/// this fails.
+std::string WriteTrashInfo(const fs::path& trash, const fs::path& item, const std::string& origin) {
   char date[32];
   const std::time_t now = std::time(nullptr);
   std::tm local{};
@@ -55,14 +56,14 @@ bool MoveInto(const fs::path& trash, const fs::path& item, const std::string& or
   std::error_code error;
   fs::create_directories(trash / "files", error);
   fs::create_directories(trash / "info", error);
-  const std::string name = WriteNote(trash, item, origin);
+  const std::string name = WriteTrashInfo(trash, item, origin);
   if (name.empty()) return false;
   fs::rename(item, trash / "files" / name, error);
   if (error) ::unlink((trash / "info" / (name + ".trashinfo")).c_str());
   return !error;
 }
 
-/// The top folder of the disk that holds the item.
+/// Returns the mount point of the disk that contains the item.
 fs::path TopFolder(const fs::path& item) {
   struct stat info {
   }, above{};

@@ -12,7 +12,7 @@ namespace {
 constexpr std::string_view Mark = "ProductVersion=";
 constexpr std::size_t LongestVersion = 64;
 
-/// Found by GetFileProductVersion in this program's own file.
+/// The version of this program. GetFileProductVersion finds this text in the program's file.
 constexpr char OwnVersion[] = "ProductVersion=" MESHLO_VERSION;
 
 String VersionFile(StringView path) {
@@ -50,7 +50,8 @@ String GetFileProductVersion(StringView path) {
       at += Mark.size();
       const std::string_view version(at, content.end());
       const std::size_t length = std::min(version.find('\0'), LongestVersion);
-      if (length > 0) return ToUtf16(version.substr(0, length));  // a mark without a version is code that looks for it
+      // Programs that search for versions contain "ProductVersion=" as well, but no version after it.
+      if (length > 0) return ToUtf16(version.substr(0, length));
     }
     return {};
   } catch (const Exception&) {

@@ -10,17 +10,17 @@ namespace meshlo {
 /// Major, minor, release, build.
 using VersionNumber = std::array<std::uint16_t, 4>;
 
-/// Missing parts and those that are no number are 0.
+/// Missing parts, and parts that are not numbers, become 0.
 VersionNumber ParseVersionNumber(StringView text);
-/// Two numbers at least: "5.2.0.0" gives "5.2", "5.2.0.7" stays.
+/// Keeps at least two numbers: "5.2.0.0" becomes "5.2", but "5.2.0.7" does not change.
 String NormalizeVersionText(StringView text);
 
-/// The version that a library or a bundle says it has; empty when it says none. A file says it by the text
-/// "ProductVersion=1.2.3" and a zero, anywhere in it.
+/// Returns the version of a library or bundle, or an empty text if it has none. The version is found in the file as the
+/// text "ProductVersion=1.2.3", followed by a zero byte.
 String GetFileProductVersion(StringView path);
 enum VersionTextFlags : unsigned { NormalizedVersion = 1, PlainSeparators = 2 };
 String GetFileVersionText(StringView path, unsigned flags);
-/// The program's own.
+/// Returns the version of this program.
 String GetOwnProductVersion();
 
 }  // namespace meshlo

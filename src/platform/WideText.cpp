@@ -7,7 +7,7 @@
 namespace meshlo {
 namespace {
 
-/// Upper-cases one code unit. The tables are those of a fixed locale: the process's own belongs to the host.
+/// Converts one code unit to upper case. Uses a fixed locale, because the locale of the process belongs to the host.
 char16_t WideUpper(char16_t c) {
   if (c < 0x80) return ToUpper(c);
   static const locale_t locale = ::newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
@@ -15,12 +15,12 @@ char16_t WideUpper(char16_t c) {
   return upper < 0x10000 ? static_cast<char16_t>(upper) : c;
 }
 
-/// Moves surrogates behind all other units, which puts UTF-16 into the order of code points.
+/// Returns a key that sorts UTF-16 code units in the order of code points, with surrogates after all other units.
 int Rank(char16_t c) { return c >= 0xE000 ? c - 0x800 : c >= 0xD800 ? c + 0x2000 : c; }
 
 bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 
-/// Takes a run of digits off the text and returns it without its leading zeros.
+/// Removes the digits at the start of the text, and returns them without leading zeros.
 StringView TakeNumber(StringView& text) {
   const std::size_t length = std::min(text.size(), text.find_first_not_of(u"0123456789"));
   const StringView digits = text.substr(0, length);

@@ -8,7 +8,7 @@
 
 using namespace meshlo;
 
-TEST(BufferedFileStream, KeepsWritesInTheFileWhateverTheirSize) {
+TEST(BufferedFileStream, CombinesBufferedAndDirectWrites) {
   const TemporaryFolder folder;
   const String path = folder.File(u"file");
   const std::vector<std::byte> old(100, std::byte(0xAA)), block(100, std::byte(0xBB));
@@ -27,7 +27,7 @@ TEST(BufferedFileStream, KeepsWritesInTheFileWhateverTheirSize) {
   EXPECT_EQ(ReadFile(path), expected);
 }
 
-TEST(BufferedFileStream, BehavesAsAStreamInMemory) {
+TEST(BufferedFileStream, BehavesLikeAMemoryStream) {
   const TemporaryFolder folder;
   TBufferedFileStream file(folder.File(u"file"), FileMode::Create, 16);
   TMemoryStream memory;

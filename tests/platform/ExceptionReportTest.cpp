@@ -11,7 +11,7 @@ using namespace meshlo;
 
 namespace {
 
-void Lose() { throw EReadError("lost"); }
+void Fail() { throw EReadError("lost"); }
 
 void StartPrintedReports() {
   MainQueue::SetMainThread();
@@ -22,7 +22,7 @@ void StartPrintedReports() {
 
 }  // namespace
 
-TEST(ExceptionReport, NamesClassThreadAndModules) {
+TEST(ExceptionReport, DescribesClassThreadAndModules) {
   MainQueue::SetMainThread();
   const EConvertError error("odd");
   EXPECT_EQ(DescribeException(error), u"EConvertError - odd - main thread");
@@ -33,19 +33,19 @@ TEST(ExceptionReport, NamesClassThreadAndModules) {
   EXPECT_EQ(GetExceptionDetails(EHostException(u"a", u"stack")), u"stack");
 }
 
-TEST(ExceptionReportDeathTest, EndsTheProcessWithAnErrorAfterTheReport) {
+TEST(ExceptionReportDeathTest, ReportsUncaughtExceptions) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_DEATH(
       {
         StartPrintedReports();
-        []() noexcept { Lose(); }();
+        []() noexcept { Fail(); }();
       },
       "EReadError - lost - main thread");
-  // The main thread is busy and cannot show the report; the process must end nevertheless.
+  // The main thread is busy and cannot show the report, but the process must end all the same.
   EXPECT_DEATH(
       {
         StartPrintedReports();
-        std::thread([]() noexcept { Lose(); }).join();
+        std::thread([]() noexcept { Fail(); }).join();
       },
       "");
 }

@@ -25,7 +25,7 @@ std::string Read(const String& path) {
 
 }  // namespace
 
-TEST(FileNames, TakesPathsApartAtTheLastElement) {
+TEST(FileNames, SplitsPaths) {
   EXPECT_EQ(WideExtractFileExt(u"dir.old/file"), u"");
   EXPECT_EQ(WideExtractFileExt(u"a/b.txt"), u".txt");
   EXPECT_EQ(WideExtractFileExt(u"name."), u".");
@@ -35,20 +35,20 @@ TEST(FileNames, TakesPathsApartAtTheLastElement) {
   EXPECT_EQ(ExtractFileNameNoExt(u"/a/b.c"), u"b");
 }
 
-TEST(FileNames, ValidNamesAreOneElementForEverySystem) {
+TEST(FileNames, MakesNamesValidOnAllSystems) {
   EXPECT_EQ(ValidateFileName(u"a/b:c"), u"a_b_c");
   for (const StringView name : {u"com3", u"..", u"."}) EXPECT_EQ(ValidateFileName(name, u"no"), u"no");
   EXPECT_EQ(ToUtf8(ValidateFileName(String(300, u'é'))).size(), 254u);
 }
 
-TEST(Files, FindsNamesInAnyLetterCaseAndPrefersTheExactOne) {
+TEST(Files, IgnoresLetterCaseButPrefersExactNames) {
   const TemporaryFolder folder;
   std::filesystem::create_directory(folder.Path() / "Presets");
   Write(folder.File(u"Presets/Lead.ovs"), "one");
   EXPECT_EQ(Read(folder.File(u"PRESETS/lead.OVS")), "one");
   EXPECT_TRUE(DirectoryExists(folder.File(u"presets/")));
 
-  // Writing under another case replaces the file instead of making a twin.
+  // Writing to the path in another letter case replaces the file, and does not create a second one.
   Write(folder.File(u"presets/LEAD.ovs"), "two");
   EXPECT_EQ(Read(folder.File(u"Presets/Lead.ovs")), "two");
 
@@ -57,7 +57,7 @@ TEST(Files, FindsNamesInAnyLetterCaseAndPrefersTheExactOne) {
   EXPECT_EQ(Read(folder.File(u"Presets/Lead.ovs")), "two");
 }
 
-TEST(Files, KnowsPathsThatLeadToTheCurrentFolder) {
+TEST(Files, RecognisesPathsThatDependOnTheProcess) {
   const TemporaryFolder folder;
   std::filesystem::create_symlink("/proc/self", folder.Path() / "process");
   Write(folder.File(u"helper.so"));
@@ -70,10 +70,10 @@ TEST(Files, KnowsPathsThatLeadToTheCurrentFolder) {
                                            {u"/usr/../proc/self/cwd/helper.so", false},
                                            {u"/dev/fd/../cwd/helper.so", false},
                                            {folder.File(u"process/cwd/helper.so"), false}};
-  for (const auto& [path, isWhole] : paths) EXPECT_EQ(IsWholePath(path), isWhole) << ToUtf8(path);
+  for (const auto& [path, expected] : paths) EXPECT_EQ(IsWholePath(path), expected) << ToUtf8(path);
 }
 
-TEST(Files, MakesUniqueNamesByCountingOn) {
+TEST(Files, MakesUniqueNamesByNumber) {
   const TemporaryFolder folder;
   for (const StringView name : {u"take.wav", u"take_7.wav", u"take_.wav"}) Write(folder.File(name));
   EXPECT_EQ(MakeUniqueFileName(folder.File(u"free.wav")), folder.File(u"free.wav"));
@@ -82,7 +82,7 @@ TEST(Files, MakesUniqueNamesByCountingOn) {
   EXPECT_EQ(MakeUniqueFileName(folder.File(u"take_.wav")), folder.File(u"take_1.wav"));
 }
 
-TEST(Files, DeletingATreeNeverFollowsLinks) {
+TEST(Files, DeletesTreesWithoutFollowingLinks) {
   const TemporaryFolder folder;
   std::filesystem::create_directories(folder.Path() / "tree/sub");
   std::filesystem::create_directory(folder.Path() / "kept");
@@ -99,7 +99,7 @@ TEST(Files, DeletingATreeNeverFollowsLinks) {
   EXPECT_TRUE(FileExistsNotDir(folder.File(u"kept/file")));
 }
 
-TEST(Files, CopiesMergeAndReportWhatWasNotCopied) {
+TEST(Files, MergesCopiedFoldersAndReportsFailures) {
   const TemporaryFolder folder;
   Write(folder.File(u"a"), "a");
   Write(folder.File(u"b"), "b");
@@ -127,7 +127,7 @@ TEST(Files, CopiesMergeAndReportWhatWasNotCopied) {
   EXPECT_EQ(Read(folder.File(u"to/sub/newer")), "newer");
 }
 
-TEST(Files, RenamingChangesTheCaseOfAName) {
+TEST(Files, ChangesTheLetterCaseOfNames) {
   const TemporaryFolder folder;
   Write(folder.File(u"lead"), "a");
   EXPECT_TRUE(RenameFile(folder.File(u"LEAD"), folder.File(u"Lead")));
@@ -137,7 +137,7 @@ TEST(Files, RenamingChangesTheCaseOfAName) {
   EXPECT_EQ(folder.Count(), 1u);
 }
 
-TEST(Files, SearchesATreeOnceThroughLinksInCircles) {
+TEST(Files, SearchesTreesWithCircularLinks) {
   const TemporaryFolder folder;
   std::filesystem::create_directories(folder.Path() / "a/b/Synth.vst3/Contents");
   std::filesystem::create_directory_symlink(folder.Path(), folder.Path() / "a/back");
@@ -149,7 +149,7 @@ TEST(Files, SearchesATreeOnceThroughLinksInCircles) {
   EXPECT_LT(asked, 10);
 }
 
-TEST(Files, ScansSubfoldersFirstAndInNaturalOrder) {
+TEST(Files, ListsSubfoldersFirstInNaturalOrder) {
   const TemporaryFolder folder;
   std::filesystem::create_directory(folder.Path() / "Sub");
   std::filesystem::create_directory_symlink(folder.Path(), folder.Path() / "Sub/back");
@@ -170,7 +170,7 @@ TEST(Files, ScansSubfoldersFirstAndInNaturalOrder) {
   EXPECT_THAT(scan(wav, ScanStopAtFirst), ElementsAre());
 }
 
-TEST(Files, TheTrashKeepsFilesAndWhereTheyWere) {
+TEST(Files, MovesFilesToTheTrashWithTheirOriginalPaths) {
   const HomeFolder home;
   ::unsetenv("XDG_DATA_HOME");
   for (int i = 0; i < 2; ++i) {
@@ -184,7 +184,7 @@ TEST(Files, TheTrashKeepsFilesAndWhereTheyWere) {
   EXPECT_NE(Read(trash + u"info/my take.2.wav.trashinfo").find("/my%20take.wav\n"), std::string::npos);
 }
 
-TEST(Files, TemporaryFoldersOfEndedProcessesAreRemoved) {
+TEST(Files, RemovesTemporaryFoldersOfEndedProcesses) {
   std::string left = TemporaryName("meshlo-left-");
   const std::string process = "-" + std::to_string(::getpid()) + "-";
   left.replace(left.find(process), process.size(), "-99999999-");

@@ -31,10 +31,10 @@ int OverflowStack(int depth) {
   return block[0];
 }
 
-/// Of a piece that is too large for the thread's own store: found while the heap is locked.
+/// The block is too large for the thread's own cache, so the allocator finds the error while the heap is locked.
 [[gnu::noipa]] void FreeTwice() {
   void* volatile piece = std::malloc(5000);
-  void* volatile next = std::malloc(5000);  // so that the piece is not part of the free end of the heap
+  void* volatile next = std::malloc(5000);  // so that the block does not border on the free end of the heap
   std::free(piece);
   std::free(piece);
   std::free(next);
@@ -49,7 +49,7 @@ std::string FailureOf(void (*body)()) {
   return "none";
 }
 
-TEST(GuardedCall, TurnsFaultsIntoExceptionsThatNameThem) {
+TEST(GuardedCall, TurnsCrashesIntoExceptions) {
   const struct {
     void (*Body)();
     const char* Message;
@@ -65,11 +65,11 @@ TEST(GuardedCall, TurnsFaultsIntoExceptionsThatNameThem) {
       {[] {}, "none"},
   };
   for (const auto& test : cases) EXPECT_TRUE(FailureOf(test.Body).starts_with(test.Message)) << test.Message;
-  // The signals are not left blocked: each case works a second time.
+  // Each case works a second time, because the signals are not left blocked.
   for (const auto& test : cases) EXPECT_TRUE(FailureOf(test.Body).starts_with(test.Message)) << test.Message;
 }
 
-TEST(GuardedCall, ReleasesTheCallersLocksAndCatchesInTheInnermostCall) {
+TEST(GuardedCall, ReleasesTheCallersLocksInNestedCalls) {
   std::mutex outer, inner;
   bool innerFailed = false;
   GuardedCall([&] {
@@ -98,7 +98,7 @@ TEST(GuardedCall, WorksOnEveryThread) {
   for (const std::string& failure : failures) EXPECT_TRUE(failure.starts_with("Access violation"));
 }
 
-TEST(GuardedCall, SetsTheFloatingPointStateBeforeAndAfter) {
+TEST(GuardedCall, ResetsTheFloatingPointStateBeforeAndAfter) {
   constexpr unsigned roundingMask = 0x6000;
   _mm_setcsr(_mm_getcsr() | roundingMask);
   const unsigned inside = GuardedCall([] {
@@ -110,7 +110,7 @@ TEST(GuardedCall, SetsTheFloatingPointStateBeforeAndAfter) {
   EXPECT_EQ(_mm_getcsr() & roundingMask, 0u);
 }
 
-TEST(GuardedCallDeathTest, LeavesFaultsOutsideToTheEarlierHandler) {
+TEST(GuardedCallDeathTest, PassesOtherSignalsToTheEarlierHandler) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(
       {
@@ -135,11 +135,11 @@ TEST(GuardedCallDeathTest, LeavesFaultsOutsideToTheEarlierHandler) {
       testing::KilledBySignal(SIGABRT), "");
 }
 
-TEST(GuardedCallDeathTest, EndsTheProcessWhenTheHeapStaysLocked) {
+TEST(GuardedCallDeathTest, EndsTheProcessIfTheHeapStaysLocked) {
   if (IsSanitized) GTEST_SKIP() << "the sanitizer has a heap of its own";
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto fail = [] {
-    std::jthread([] { FailureOf(FreeTwice); });  // a process of one thread locks nothing
+    std::jthread([] { FailureOf(FreeTwice); });  // with a single thread, the heap would not be locked
     std::exit(0);
   };
   const char* message = "The memory of the program is damaged";

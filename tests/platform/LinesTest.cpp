@@ -11,7 +11,7 @@
 
 using namespace meshlo;
 
-TEST(Lines, MatchesNamesInAnyCaseAndSkipsRemarks) {
+TEST(Lines, IgnoresLetterCaseOfNamesAndSkipsComments) {
   String name, value;
   EXPECT_TRUE(MatchNameValueLine(u"path=C:/a=b", u"PATH", value));
   EXPECT_EQ(value, u"C:/a=b");
@@ -23,7 +23,7 @@ TEST(Lines, MatchesNamesInAnyCaseAndSkipsRemarks) {
   EXPECT_EQ(name + value, u"");
 }
 
-TEST(Lines, CutsCodesOffCaptions) {
+TEST(Lines, RemovesCodesFromCaptions) {
   const struct {
     StringView Source, Caption;
     unsigned Flags;
@@ -43,7 +43,7 @@ TEST(Lines, CutsCodesOffCaptions) {
   }
 }
 
-TEST(Lines, WritesNumbersVersionsAndAddresses) {
+TEST(Lines, FormatsNumbersVersionsAndUrls) {
   EXPECT_EQ(IntToStrPad(7, 3, u'0'), u"007");
   EXPECT_EQ(IntToStrPad(-7, 3, u'0'), u"-007");
   EXPECT_EQ(IntToStrPad(12345, 3, u'0'), u"12345");
@@ -63,7 +63,7 @@ TEST(Numbers, ScaleWithoutOverflow) {
   EXPECT_EQ(ScaleInt(5, 0.5f), 2);
 }
 
-TEST(Numbers, TakeAnglesInRadians) {
+TEST(Numbers, UseRadians) {
   constexpr double quarter = std::numbers::pi / 2;
   float sine, cosine;
   SinCosSingle(static_cast<float>(quarter), sine, cosine);
@@ -75,7 +75,7 @@ TEST(Numbers, TakeAnglesInRadians) {
   EXPECT_TRUE(std::isnan(ArcSinDouble(1.5)));
 }
 
-TEST(Numbers, PowersOfWholeExponentsTakeAnyBase) {
+TEST(Numbers, RaiseAnyBaseToPositiveIntegers) {
   EXPECT_EQ(PowerSingle(0, 0), 1);
   EXPECT_EQ(PowerSingle(0, 3), 0);
   EXPECT_EQ(PowerSingle(-2, 3), -8);
@@ -84,8 +84,8 @@ TEST(Numbers, PowersOfWholeExponentsTakeAnyBase) {
   EXPECT_EQ(RoundHalfUpSingle(-1.7f), -1);
 }
 
-TEST(Progress, ReachesTheCallbackOfItsThread) {
-  ReportProgressText(nullptr, u"nobody", 1, 2);
+TEST(Progress, CallsTheInnermostCallbackOfTheThread) {
+  ReportProgressText(nullptr, u"ignored", 1, 2);
   EXPECT_EQ(ProgressText(), u"");
   int last = 0;
   {
@@ -102,14 +102,14 @@ TEST(Progress, ReachesTheCallbackOfItsThread) {
   EXPECT_EQ(last, 5);
 }
 
-TEST(SnapRect, TakesTheNearestEdge) {
+TEST(SnapRect, SnapsToTheNearestEdge) {
   std::int32_t dx = 10, dy = 10;
-  // 4 to the right of the target and 3 below its top.
+  // 4 pixels to the right of the target, and 3 below its top.
   TRect moved{104, 13, 154, 63};
   SnapRectToRect(moved, moved, {0, 10, 100, 200}, dx, dy);
   EXPECT_EQ(moved, (TRect{100, 10, 150, 60}));
   EXPECT_EQ(dx, 4);
-  // Another neighbour at a distance of 5 no longer wins.
+  // A neighbour at a distance of 5 is further away, and has no effect.
   SnapRectToRect(moved, {104, 13, 154, 63}, {159, 0, 300, 200}, dx, dy);
   EXPECT_EQ(moved.Left, 100);
 }

@@ -8,7 +8,7 @@ using namespace meshlo;
 
 namespace {
 
-/// A large file of which only the position exists.
+/// A large file without contents. Only its position is stored.
 class Stream : public IHostStream {
  public:
   int References = 1;
@@ -42,7 +42,7 @@ class Stream : public IHostStream {
 
 }  // namespace
 
-TEST(OleStream, CountsPositionsBeyondFourGigabytes) {
+TEST(OleStream, SupportsMoreThanFourGigabytes) {
   Stream host;
   {
     TOleStream stream(host);
@@ -59,7 +59,7 @@ TEST(OleStream, CountsPositionsBeyondFourGigabytes) {
   EXPECT_EQ(host.References, 1);
 }
 
-TEST(OleStream, OnlyNegativeResultsAreFailures) {
+TEST(OleStream, TreatsOnlyNegativeResultsAsErrors) {
   Stream host;
   TOleStream stream(host);
   char byte = 0;

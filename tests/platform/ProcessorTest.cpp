@@ -38,7 +38,7 @@ double FromLongDouble(long double value) {
 
 }  // namespace
 
-TEST(Processor, KnowsFalseReports) {
+TEST(Processor, CorrectsWrongCpuidResults) {
   EXPECT_FALSE(ReadProcessorFacts(Leaves("GenuineIntel", 0x632)).Features & CpuSysEnter);
   EXPECT_TRUE(ReadProcessorFacts(Leaves("GenuineIntel", 0x633)).Features & CpuSysEnter);
   const ProcessorFacts unknown = ReadProcessorFacts(Leaves("SomeoneElse!", 0x632));
@@ -54,7 +54,7 @@ TEST(Processor, KnowsFalseReports) {
   EXPECT_FALSE(amd.Features & CpuAvx);
 }
 
-TEST(FloatingPoint, ForeignSettingsAreReplaced) {
+TEST(FloatingPoint, ReplacesForeignSettings) {
   DetectProcessor();
   StartFloatingPoint();
   EXPECT_EQ(SSEControlValue(), 0x9FC0u);
@@ -62,18 +62,18 @@ TEST(FloatingPoint, ForeignSettingsAreReplaced) {
   ResetFPUState();
   ResetSSEState();
   EXPECT_EQ(std::fegetround(), FE_TONEAREST);
-  // Results below the normal range are flushed to zero.
+  // Subnormal results are flushed to zero.
   volatile double tiny = std::numeric_limits<double>::min();
   EXPECT_EQ(tiny / 4, 0);
 }
 
-TEST(FloatingPoint, ConvertsExtendedValues) {
+TEST(FloatingPoint, ConvertsExtendedPrecision) {
   const std::uint64_t top = std::uint64_t(1) << 63;
   EXPECT_EQ(FromExtended(0x400E, 0xAC44000000000000), 44100.0);
   EXPECT_EQ(FromExtended(0xFFFF, top), -std::numeric_limits<double>::infinity());
   EXPECT_EQ(FromExtended(0x7FFE, top), std::numeric_limits<double>::infinity());
   EXPECT_TRUE(std::isnan(FromExtended(0x7FFF, top | 1)));
-  // Against the processor's own conversion, down to values below the normal range and at exact halves.
+  // Compares with the processor's own conversion, including subnormal numbers and exact halves.
   for (int exponent = -1080; exponent <= 1030; exponent += 7) {
     for (const std::uint64_t low : {0x000ull, 0x001ull, 0x400ull, 0x401ull, 0xC00ull, 0x7FFull, ~0ull >> 1}) {
       const long double value = std::ldexp(static_cast<long double>(top | low), exponent - 63);

@@ -10,7 +10,7 @@
 using namespace meshlo;
 using testing::ElementsAre;
 
-TEST(QuickList, DeletesWithAndWithoutKeepingTheOrder) {
+TEST(QuickList, KeepsTheOrderOnDemand) {
   int a = 0, b = 0, c = 0, d = 0;
   for (const bool keepOrder : {false, true}) {
     TQuickList<int> list(keepOrder);
@@ -34,7 +34,7 @@ TEST(QuickList, GrowsBySixteenThenByAQuarter) {
   EXPECT_THAT(capacities, ElementsAre(16, 32, 48, 64, 80, 100, 125, 156));
 }
 
-TEST(QuickGrowList, ParksReleasedItemsForReuse) {
+TEST(QuickGrowList, ReusesReleasedItems) {
   int a = 0, b = 0, c = 0;
   TQuickGrowList<int> list;
   EXPECT_EQ(list.Reuse(), nullptr);
@@ -59,7 +59,7 @@ TEST(BufList, ReusesRecordsWithTheirContents) {
   }
 }
 
-TEST(LockFreeQueue, GrowsWhenFullUpToItsLimit) {
+TEST(LockFreeQueue, GrowsUpToItsLimit) {
   TLFFIFO<int> queue(4, 4);
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(queue.Post(i));
   EXPECT_EQ(queue.NodeCount(), 3);
@@ -72,12 +72,12 @@ TEST(LockFreeQueue, GrowsWhenFullUpToItsLimit) {
   EXPECT_THAT(read, ElementsAre(0, 1, 2, 3));
 }
 
-TEST(LockFreeQueue, QueuesAMessageOnceWhileItWaits) {
+TEST(LockFreeQueue, RejectsDuplicateMessages) {
   TLFMsgHandler_MW queue(4);
   EXPECT_TRUE(queue.PostUnique(7, 1));
   EXPECT_FALSE(queue.PostUnique(7, 1));
   EXPECT_TRUE(queue.PostUnique(7, 2));
-  // What the reader has taken no longer waits, also while it is being handled.
+  // A message that the reader has taken is no longer in the queue, even while it is being handled.
   int handled = 0;
   queue.Drain([&](const TLFFIFOMsg& message) {
     ++handled;
@@ -87,7 +87,7 @@ TEST(LockFreeQueue, QueuesAMessageOnceWhileItWaits) {
   EXPECT_FALSE(queue.PostUnique(7, 1));
 }
 
-TEST(LockFreeQueue, TwoWritersLoseNothingAndKeepTheirOrder) {
+TEST(LockFreeQueue, KeepsAllMessagesOfTwoWritersInOrder) {
   constexpr int count = 200'000;
   TLFFIFO_MW<std::pair<int, int>> queue(4, 64);
   std::vector<std::thread> writers;

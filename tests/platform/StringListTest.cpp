@@ -42,7 +42,7 @@ std::string Bytes(const String& path) {
 
 }  // namespace
 
-TEST(StringList, OneLeadingDashAndLetterCaseDoNotCount) {
+TEST(StringList, IgnoresOneLeadingDashAndLetterCase) {
   Filled list{u"b", u"-Gain", u"--x"};
   EXPECT_EQ(list.IndexOf(u"gain"), 1);
   EXPECT_EQ(list.IndexOf(u"x"), -1);
@@ -55,7 +55,7 @@ TEST(StringList, OneLeadingDashAndLetterCaseDoNotCount) {
   EXPECT_EQ(Filled{u"Ärger"}.IndexOf(u"ärger"), 0);
 }
 
-TEST(StringList, ErrorsLeaveASortedListAsItWas) {
+TEST(StringList, KeepsASortedListUnchangedAfterErrors) {
   Filled list{u"b=1", u"a=1"};
   list.SetSorted(true);
   EXPECT_EQ(ErrorOf([&] { list.SetValue(u"new", u"1"); }), "SSortedListError");
@@ -67,7 +67,7 @@ TEST(StringList, ErrorsLeaveASortedListAsItWas) {
   EXPECT_THAT(list.ToStringArray(), ElementsAre(u"a=1", u"b=1"));
 }
 
-TEST(StringList, OneUpdateFiresOnePairOfEvents) {
+TEST(StringList, CombinesTheEventsOfAnUpdate) {
   Listener listener;
   Filled list{u"b", u"a"};
   list.OnChanging = On<&Listener::OnChanging>(&listener);
@@ -84,7 +84,7 @@ TEST(StringList, OneUpdateFiresOnePairOfEvents) {
   EXPECT_EQ(listener.Changed, 2);
 
   list.OnChange = On<&Listener::Fail>(&listener);
-  EXPECT_THROW(list.SetText(u"d"), EInvalidOperation) << "goes to the caller";
+  EXPECT_THROW(list.SetText(u"d"), EInvalidOperation) << "the exception reaches the caller";
   list.OnChange = On<&Listener::OnChange>(&listener);
   list.Add(u"e");
   EXPECT_EQ(listener.Changed, 3) << "no update is left open";
@@ -100,7 +100,7 @@ TEST(StringList, GrowsInFixedSteps) {
   EXPECT_THAT(capacities, ElementsAre(4, 8, 12, 28, 44, 60, 76, 95));
 }
 
-TEST(StringList, FreesOwnedObjectsOnRemovalOnly) {
+TEST(StringList, DeletesOwnedObjectsWithTheirLines) {
   static int alive;
   struct Counted {
     Counted() { ++alive; }
@@ -198,7 +198,7 @@ TEST(StringList, SortsEqualLinesInAFixedOrder) {
   EXPECT_THAT(takes.ToStringArray(), ElementsAre(u"take 9", u"Take 009b", u"Take 10"));
 }
 
-TEST(AbcStringList, KeepsItselfInOrder) {
+TEST(AbcStringList, StaysSorted) {
   TAbcStringlist list(true, false);
   for (const StringView text : {u"beta", u"Alpha", u"gamma"}) list.Add(text);
   EXPECT_THAT(list.ToStringArray(), ElementsAre(u"Alpha", u"beta", u"gamma"));
