@@ -21,17 +21,18 @@ class TCustomSettings {
   TCustomSettings(const TCustomSettings&) = delete;
   TCustomSettings& operator=(const TCustomSettings&) = delete;
 
-  /// nullptr when the name belongs to a setting of another kind.
+  /// Returns nullptr if a setting of another kind already has this name.
   TSetting* FindOrCreateSetting(StringView name, StringView altName, TSetting::TKind kind);
   TSetting* FindSetting(StringView name) const;
 
-  // A field or list of records: false when the name is taken by something else.
+  // These add a list of records, and the fields of its records. They return false if something of another kind already
+  // has this name.
   bool AddRecordListSetting(StringView name, StringView altName = {});
   bool AddRecordStringField(StringView list, StringView field, StringView value, StringView altName = {});
   bool AddRecordIntField(StringView list, StringView field, std::int32_t value, StringView altName = {});
   bool AddRecordBoolField(StringView list, StringView field, bool value, StringView altName = {});
 
-  // Empty values for what does not exist
+  // These return empty values for anything that does not exist.
   int GetItemCount(StringView name) const;
   String GetStringItem(StringView name, StringView field, int index) const;
   std::int32_t GetIntItem(StringView name, StringView field, int index) const;
@@ -41,7 +42,7 @@ class TCustomSettings {
   void SetIgnoreCase(bool value);
   void ResetToDefaults();
 
-  /// What is not stored gets its default.
+  /// Settings that are not stored get their default values.
   virtual void Load() = 0;
   virtual void Save() = 0;
 
@@ -52,8 +53,8 @@ class TCustomSettings {
   bool AddField(StringView list, StringView field, StringView altName, TSetting::TKind kind, TSetting::Value value);
 };
 
-/// In the registry. A name is a path below the base key; one that begins with "\" leaves the base key out, and one like
-/// "\\HKLM\Software\Name" also chooses the root.
+/// Stores settings in the registry. The name of a setting is a path below the base key. If it begins with "\", the base
+/// key is left out. A name like "\\HKLM\Software\Name" also selects the root key.
 class TRegSettings : public TCustomSettings {
  public:
   const RegistryKey RootKey;
@@ -66,7 +67,7 @@ class TRegSettings : public TCustomSettings {
  private:
   struct Place {
     RegistryKey Root;
-    String Key;  // up to the last separator
+    String Key;  // including the last separator
     String ValueName;
 
     String ListKey() const;
@@ -77,15 +78,16 @@ class TRegSettings : public TCustomSettings {
   void WriteList(TSetting& setting) const;
 };
 
-/// In an INI file. A name is "section\name"; one without a backslash is both. The file is read once, at construction;
-/// after Save it holds nothing but these settings.
+/// Stores settings in an INI file. The name of a setting is "section\name". A name without a backslash is used for
+/// both. The constructor reads the file, and Load does not read it again. Save removes everything from the file that is
+/// not one of these settings.
 class TIniSettings : public TCustomSettings {
  public:
   const String FileName;
 
   explicit TIniSettings(StringView fileName) : FileName(fileName), ini_(fileName) {}
   void Load() override;
-  /// Raises when the file cannot be written.
+  /// Raises an exception if the file cannot be written.
   void Save() override;
 
  private:
@@ -95,7 +97,7 @@ class TIniSettings : public TCustomSettings {
   TMemIniFile ini_;
 };
 
-/// Where the platform keeps settings files of its own.
+/// The store that this platform uses for separate settings files.
 using TPlatformSettings = TIniSettings;
 
 }  // namespace meshlo

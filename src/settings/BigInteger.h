@@ -9,32 +9,34 @@
 
 namespace meshlo {
 
-/// A whole number of any size that is not negative. Plain schoolbook arithmetic: fast enough for some thousand bits,
-/// and its times tell about the numbers, so it is for public keys only.
+/// A non-negative integer of any size. The algorithms are simple, but fast enough for a few thousand bits. Their
+/// running time reveals something about the numbers, so they are for public keys only.
 class TBigInteger {
  public:
   TBigInteger(std::uint32_t value = 0);
-  /// The most significant byte or digit comes first. Digits in either case; anything else raises EConvertError.
+  /// These two expect the most significant byte or digit first. FromHex accepts digits in upper and lower case, and
+  /// raises EConvertError for anything else.
   static TBigInteger FromBytes(std::span<const std::byte> bytes);
   static TBigInteger FromHex(std::string_view digits);
-  /// In groups of four bytes, so there may be zeros in front. Zero gives one group.
+  /// Returns the bytes of the number, most significant first. Their count is a multiple of four, so there can be
+  /// leading zeros. Zero has four bytes.
   std::vector<std::byte> ToBytes() const;
 
   bool IsZero() const { return limbs_.empty(); }
   bool TestBit(std::size_t bit) const;
-  /// How many bits it takes, 0 for zero.
+  /// Returns the number of significant bits, which is 0 for zero.
   std::size_t BitCount() const;
 
   std::strong_ordering operator<=>(const TBigInteger& other) const;
   bool operator==(const TBigInteger&) const = default;
 
   TBigInteger& operator+=(const TBigInteger& other);
-  /// Raises EInvalidOperation when the other is the larger one.
+  /// Raises EInvalidOperation if the other number is larger.
   TBigInteger& operator-=(const TBigInteger& other);
   friend TBigInteger operator*(const TBigInteger& a, const TBigInteger& b);
 
   struct Division;
-  /// Raises EInvalidOperation when the divisor is zero.
+  /// Raises EInvalidOperation if the divisor is zero.
   Division DivMod(const TBigInteger& divisor) const;
   TBigInteger PowMod(const TBigInteger& exponent, const TBigInteger& modulus) const;
 
@@ -42,7 +44,7 @@ class TBigInteger {
   void Normalize();
   void AppendBit(bool bit);
 
-  std::vector<std::uint32_t> limbs_;  // the least significant first; the last one is not zero
+  std::vector<std::uint32_t> limbs_;  // least significant first; the last one is never zero
 };
 
 struct TBigInteger::Division {

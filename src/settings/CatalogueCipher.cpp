@@ -18,13 +18,14 @@ constexpr StringView OwnModulus =
     u"31C0E4C8787EFF26B9B2338E6B7AD389";
 constexpr std::int32_t OwnExponent = 17;
 
-// So that damaged files and settings cannot ask for hours of arithmetic.
+// Limits, so that damaged files and settings cannot cause hours of computation.
 constexpr std::uint32_t LongestKeyBlock = 1024;
-constexpr std::size_t ShortestModulus = 256;  // bits
+constexpr std::size_t MinModulusBits = 256;
 
 using ContentKey = std::array<std::byte, 16>;
 
-/// A number above the modulus is taken in blocks below it, which come out in reverse order.
+/// Applies the public key to a number. If it is larger than the modulus, it is split into smaller numbers, whose
+/// results are joined in reverse order.
 TBigInteger OpenKeyBlock(TBigInteger block, const CatalogueKey& key) {
   TBigInteger result;
   while (!block.IsZero()) {
@@ -36,7 +37,7 @@ TBigInteger OpenKeyBlock(TBigInteger block, const CatalogueKey& key) {
   return result;
 }
 
-/// The opened block is a text of hexadecimal digits.
+/// Reads the key for the catalogue from the opened block, which contains hexadecimal digits as text.
 ContentKey ReadContentKey(std::span<const std::byte> digits) {
   ContentKey key;
   if (digits.size() < key.size() * 2) throw ETranslationIO("The catalogue's key is too short");
@@ -58,8 +59,8 @@ CatalogueKey CatalogueKey::FromSettings() {
           TBigInteger(static_cast<std::uint32_t>(exponent))};
 }
 
-std::vector<std::byte> DecipherCatalogue(std::span<const std::byte> file, const CatalogueKey& key) {
-  if (key.Modulus.BitCount() < ShortestModulus) throw ETranslationIO("The key for catalogues is too short");
+std::vector<std::byte> DecryptCatalogue(std::span<const std::byte> file, const CatalogueKey& key) {
+  if (key.Modulus.BitCount() < MinModulusBits) throw ETranslationIO("The key for catalogues is too short");
   ByteReader reader(file);
   const auto length = reader.Get<std::uint32_t>();
   if (length > LongestKeyBlock || length > reader.Remaining()) throw ETranslationIO("The catalogue has no key");

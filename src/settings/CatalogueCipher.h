@@ -4,19 +4,18 @@
 
 namespace meshlo {
 
-/// A public key for enciphered catalogues. Who has the private one can write them.
+/// A public key that opens encrypted catalogues. Writing them requires the private key.
 struct CatalogueKey {
   TBigInteger Modulus;
   TBigInteger Exponent;
 
-  /// The product's own key, unless the settings store has another one: "Catalogue Modulus" (hexadecimal) and
-  /// "Catalogue Exponent" beside the program's language.
+  /// Returns the product's own key, unless the settings contain another one: "Catalogue Modulus" (hexadecimal) and
+  /// "Catalogue Exponent", next to the language of the program.
   static CatalogueKey FromSettings();
 };
 
-/// The catalogue in the bytes of a ".moe" file. Raises an Exception when they hold no key that this one opens.
-///
-///   length of the key block (4 bytes), the key block, the enciphered catalogue
-std::vector<std::byte> DecipherCatalogue(std::span<const std::byte> file, const CatalogueKey& key);
+/// Decrypts a ".moe" file. It consists of the length of the key block (4 bytes), the key block and the encrypted
+/// catalogue. Raises an Exception if `key` does not open it.
+std::vector<std::byte> DecryptCatalogue(std::span<const std::byte> file, const CatalogueKey& key);
 
 }  // namespace meshlo

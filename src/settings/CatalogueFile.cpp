@@ -13,9 +13,9 @@ namespace {
 
 using Bytes = std::span<const std::byte>;
 
-constexpr std::size_t PlaceSize = 8;
+constexpr std::size_t PositionSize = 8;
 
-/// What follows the text, empty when it does not occur. `before`: what precedes it.
+/// Returns the bytes after a text, or none if it does not occur. `before` receives the bytes in front of it.
 Bytes FindAfter(Bytes bytes, std::string_view text, Bytes* before = nullptr) {
   const auto wanted = std::as_bytes(std::span(text));
   const auto found =
@@ -30,16 +30,16 @@ std::optional<Bytes> FindAppended(Bytes library, StringView name) {
   const CatalogueMarkers markers;
   Bytes area;
   FindAfter(FindAfter(library, markers.Begin), markers.End, &area);
-  if (area.size() < PlaceSize) return {};
+  if (area.size() < PositionSize) return {};
   const auto read = [&area](std::uint64_t place) { return ByteReader(area.subspan(place)); };
 
-  auto place = read(area.size() - PlaceSize).Get<std::uint64_t>();
+  auto place = read(area.size() - PositionSize).Get<std::uint64_t>();
   while (place < area.size()) {
     ByteReader entry = read(place);
     const auto next = entry.Get<std::uint64_t>(), content = entry.Get<std::uint64_t>(),
                size = entry.Get<std::uint64_t>();
     const std::uint64_t nameStart = place + entry.Position();
-    if (entry.Failed() || next <= nameStart) return {};  // the end, or a damaged directory that leads back
+    if (entry.Failed() || next <= nameStart) return {};  // end of the directory, or a damaged entry that points back
     const Bytes path = entry.Take(next - nameStart);
     if (SameText(Trim(ToUtf16({reinterpret_cast<const char*>(path.data()), path.size()})), name)) {
       return content < area.size() ? read(content).Take(size) : Bytes();
@@ -51,7 +51,7 @@ std::optional<Bytes> FindAppended(Bytes library, StringView name) {
 
 }  // namespace
 
-// Joined here, so that no library holds them by itself.
+// The markers are joined at run time. Otherwise this library would contain them, even without any catalogues.
 CatalogueMarkers::CatalogueMarkers() : Begin("MLC"), End("MLC") {
   Begin += "3E5B0C71-8D42-4F6A-9C17-52A8E6B0D394";
   End += "A94D27F6-1B3E-4C85-8E60-7F12C5D9B048";
@@ -67,7 +67,7 @@ std::optional<TMoFile> ReadCatalogue(StringView path, StringView libraryFile) {
   }
   if (!FileExistsNotDir(path)) return {};
   std::vector<std::byte> file = ReadFile(path);
-  if (SameText(WideExtractFileExt(path), u".moe")) file = DecipherCatalogue(file, CatalogueKey::FromSettings());
+  if (SameText(WideExtractFileExt(path), u".moe")) file = DecryptCatalogue(file, CatalogueKey::FromSettings());
   return TMoFile(std::move(file));
 }
 

@@ -4,23 +4,26 @@
 
 namespace meshlo {
 
-/// Stand around the catalogues that were appended to a library:
+/// The markers around the catalogues that were appended to a library:
 ///
 ///   first marker
 ///     catalogues
-///     directory: for each catalogue the place of the next entry, the place and the size of the catalogue (8 bytes
-///       each), and its path from the library's folder; an entry that has 0 for the next one ends it
-///     place of the directory's first entry (8 bytes)
+///     directory: an entry for each catalogue, then one that begins with 0
+///       position of the next entry (8 bytes)
+///       position of the catalogue (8 bytes)
+///       size of the catalogue (8 bytes)
+///       path of the catalogue, relative to the folder of the library
+///     position of the first directory entry (8 bytes)
 ///   second marker
 ///
-/// Places count from the end of the first marker.
+/// Positions are relative to the end of the first marker.
 struct CatalogueMarkers {
   std::string Begin, End;
   CatalogueMarkers();
 };
 
-/// The catalogue of this path: one that was appended to the library, else a file, which is deciphered when it is a
-/// ".moe" file. Nothing when there is none; raises an Exception when it cannot be read.
+/// Returns the catalogue with this path, which is either appended to the library or a file. A ".moe" file is decrypted.
+/// Returns nothing if there is no such catalogue, and raises an Exception if it cannot be read.
 std::optional<TMoFile> ReadCatalogue(StringView path, StringView libraryFile);
 
 }  // namespace meshlo

@@ -56,7 +56,7 @@ class TTranslationInstance::Walk {
     });
   }
 
-  /// Answers the object that a property refers to.
+  /// Translates a property if it is a text. If it refers to an object, returns that object.
   TObject* TranslateProperty(TObject& object, const Property& property) {
     try {
       const PropertyValue value = property.Get(object);
@@ -77,7 +77,7 @@ class TTranslationInstance::Walk {
   void TranslateLines(TStringList& lines) {
     const StringListUpdate update(lines);
     const bool sorted = lines.Sorted();
-    lines.SetSorted(false);  // its lines could not be replaced
+    lines.SetSorted(false);  // lines of a sorted list cannot be replaced
     for (int i = 0; i < lines.Count(); ++i) {
       if (const String translation = translate_(lines[i]); translation != lines[i]) lines.Put(i, translation);
     }

@@ -9,17 +9,17 @@
 namespace meshlo {
 namespace {
 
-// The host's dispatcher requests.
+// The numbers of requests to the host.
 constexpr std::int64_t PathManagerRequest = 71;
 constexpr std::int64_t TranslatorRequest = 86;
 
-/// Where the host keeps its message catalogues; empty when it does not say.
+/// Returns the folder of the host's message catalogues, or an empty text if the host does not report one.
 String GetLanguagesFolder(IPathManager* paths) {
   std::array<char, PathBufferSize + 1> buffer{};
   return paths && paths->GetPath(PathId::Languages, "", 0, 0, buffer.data()) ? ToUtf16(buffer.data()) : String();
 }
 
-/// The code of the language that the user chose.
+/// Returns the code of the language that the user has chosen.
 String ReadProgramLanguage() {
   return TRegIniFile(u"Software\\Corvalis\\Shared").ReadString(u"Language", u"Program Language", u"en");
 }

@@ -5,8 +5,8 @@
 
 namespace meshlo {
 
-/// Translates every text of the library as the host and the user's preferences ask. Called for each instance, the
-/// latest host wins. `ask`: the host's dispatcher, called with a request number.
+/// Sets the language of all texts in the library, as the host and the user's preferences require. Called for each
+/// instance of the plug-in, so the latest host decides. `ask` sends the request with this number to the host.
 void SetupLanguage(const std::function<std::int64_t(std::int64_t request)>& ask);
 
 }  // namespace meshlo

@@ -7,7 +7,7 @@ namespace {
 
 enum Root : std::uint8_t { User = 0, Installed = 1, Downloaded = 2 };
 
-/// Which base folders a path is relative to.
+/// The root sets. Each has a base folder for every root.
 enum RootSet { Host, Plugins, Data, Settings, VersionSettings, Downloads, RootSetCount };
 
 struct PathRow {

@@ -10,8 +10,8 @@ class TCVPathManager : public TPathManager {
   const String InstallFolder;
   const String UserDataRoot;
 
-  /// What is empty is looked up. `pluginFolders`: native plug-ins are in the host's folders for them, else directly in
-  /// the installation folder.
+  /// Empty arguments are determined automatically. `pluginFolders`: whether native plug-ins are in the host's folders
+  /// for plug-ins, or directly in the installation folder.
   explicit TCVPathManager(StringView installFolder = {}, StringView hostVersion = {}, bool pluginFolders = true);
 };
 

@@ -9,7 +9,7 @@ struct Place {
   String Section;
   String Name;
 
-  bool IsWhole() const { return !Section.empty() && !Name.empty(); }
+  bool IsComplete() const { return !Section.empty() && !Name.empty(); }
 };
 
 Place ParseSectionKey(StringView name) {
@@ -51,10 +51,10 @@ void TIniSettings::Load() {
 
 void TIniSettings::ReadValue(TSetting& setting) const {
   Place place = ParseSectionKey(setting.Name);
-  if (!place.IsWhole()) return;
+  if (!place.IsComplete()) return;
   if (!ini_.ValueExists(place.Section, place.Name) && !setting.AltName.empty()) {
     place = ParseSectionKey(setting.AltName);
-    if (!place.IsWhole()) return;
+    if (!place.IsComplete()) return;
   }
   Read(ini_, place.Section, place.Name, setting.Items().front(), setting.Default());
 }
@@ -83,7 +83,7 @@ void TIniSettings::Save() {
   for (const auto& [name, setting] : settings_) {
     const Place place = ParseSectionKey(setting->Name);
     if (setting->Kind <= TSetting::Float) {
-      if (place.IsWhole()) Write(ini_, place.Section, place.Name, setting->Items().front());
+      if (place.IsComplete()) Write(ini_, place.Section, place.Name, setting->Items().front());
       continue;
     }
     if (place.Section.empty()) continue;

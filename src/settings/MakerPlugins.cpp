@@ -8,7 +8,7 @@ namespace meshlo {
 
 namespace {
 
-/// Effects that were delivered as VST 2 plug-ins and are native ones now, under the same names.
+/// Effects that used to be VST 2 plug-ins, and are now native ones with the same names.
 constexpr StringView FormerVstEffects[] = {
     u"Vantic Chorus",    u"Vantic Compressor", u"Vantic Delay",          u"Vantic Distortion",
     u"Vantic Equalizer", u"Vantic Expander",   u"Vantic Flanger",        u"Vantic Gate",

@@ -8,12 +8,12 @@
 
 namespace meshlo {
 
-/// A plug-in that old states name otherwise.
+/// A plug-in that has another name or kind in old states.
 struct TLegacyPlugin {
   enum class Rule {
-    ByName,        // the name alone decides
-    FormerVst,     // as before; the old parameter values are in the wrapper's state
-    ByStateChunk,  // only states of a certain content belong to the new plug-in
+    ByName,        // only the old name and kind matter
+    FormerVst,     // like ByName, but the old parameter values are in the state of the wrapper
+    ByStateChunk,  // applies only to states with a certain content
   };
   std::int32_t OldKind;
   String OldName;
@@ -22,28 +22,28 @@ struct TLegacyPlugin {
   Rule AdaptRule;
 };
 
-/// The plug-ins of the host's maker that get a treatment of their own. What is empty does not exist.
+/// The plug-ins by the maker of the host that need special treatment. Empty fields mean that there is no such plug-in.
 struct TMakerPlugins {
-  String Controller;                // joins every new instance, and shows its editor on a page beside the graph
-  String ControllerCaption;         // its short name in the graph
-  String ControllerFile;            // its library, found by the first instance
-  String Sampler;                   // in lower case, as it stands in the names of its libraries
-  String SamplerExtension;          // of its program files, in upper case and with the dot
-  String SamplerTrackPreset;        // the state file that opens them, relative to the host's main folder
-  std::vector<String> Unsupported;  // refused as modules
-  std::vector<std::pair<String, String>> ThumbnailAliases;  // lower-case name, name of its presets and pictures
+  String Controller;                // added to every new instance; its editor is a page beside the graph
+  String ControllerCaption;         // short name of the controller in the graph
+  String ControllerFile;            // path of the controller's library, determined by the first instance
+  String Sampler;                   // in lower case, as in the names of its libraries
+  String SamplerExtension;          // extension of its program files, in upper case and with the dot
+  String SamplerTrackPreset;        // state file that opens the program files, relative to the host's main folder
+  std::vector<String> Unsupported;  // cannot be added to the graph
+  std::vector<std::pair<String, String>> ThumbnailAliases;  // lower-case name, and the name of its presets and pictures
   std::vector<TLegacyPlugin> Legacy;
 };
 
-/// Hosts the plug-ins of all other formats.
+/// The native plug-in that hosts the plug-ins of all other formats.
 inline constexpr StringView WrapperPluginName = u"Vantic Wrapper";
 
-/// Set once, before the first instance.
+/// Changed only once, before the first instance of the plug-in is created.
 TMakerPlugins& MakerPlugins();
-/// Takes the names that the host's settings have, under "Maker Plugins".
+/// Reads the names from the host's settings, under "Maker Plugins".
 void ReadMakerPlugins();
 
-/// The name under which a plug-in's presets and pictures are kept: mostly its own.
+/// Returns the name under which the presets and pictures of a plug-in are stored. Usually it is the plug-in's own name.
 String GetThumbnailAlias(StringView pluginName);
 bool IsUnsupportedPlugin(StringView pluginName);
 

@@ -20,7 +20,8 @@ TMoFile::TMoFile(std::vector<std::byte> image) : image_(std::move(image)) {
   translations_ = Number(16);
   for (const std::uint32_t table : {originals_, translations_}) {
     if (table + std::uint64_t{count_} * EntrySize > image_.size()) throw ETranslationIO("Its tables are cut off");
-    // A zero follows each text. Where it is missing, the end of an enciphered one was not deciphered either.
+    // Each text must be followed by a zero byte. If that is missing, the file was cut off, and the last bytes of an
+    // encrypted catalogue may not have been decrypted.
     for (std::uint32_t i = 0; i < count_; ++i) {
       const Entry text = EntryOf(table, i);
       if (std::uint64_t{text.Offset} + text.Length >= image_.size()) throw ETranslationIO("Its texts are cut off");

@@ -12,16 +12,17 @@ namespace meshlo {
 MESHLO_EXCEPTION(ETranslation, Exception);
 MESHLO_EXCEPTION(ETranslationIO, ETranslation);
 
-/// A message catalogue as the GNU gettext tools write it, in either byte order. Texts are UTF-8. Any thread.
+/// A message catalogue in the format of GNU gettext, in either byte order. Texts are UTF-8. May be used on any thread.
 class TMoFile {
  public:
-  /// Raises ETranslationIO when these bytes are no catalogue, or not all of one.
+  /// Raises ETranslationIO if the bytes are not a complete catalogue.
   explicit TMoFile(std::vector<std::byte> image);
 
-  /// The text that belongs to the key, valid as long as this object; nothing when there is none. The forms of a plural
-  /// are parted by zeros, in both.
+  /// Returns the translation of a key, or nothing. The text is valid as long as this object exists. Plural forms are
+  /// separated by zero characters, both in the key and in the translation.
   std::optional<std::string_view> Find(std::string_view key) const;
-  /// From the header's lines of "Name: value", in any letter case; empty when there is none.
+  /// Returns the value from a line "Name: value" in the header, or an empty text. The letter case of the name is
+  /// ignored.
   String HeaderField(StringView name) const;
 
  private:
@@ -36,7 +37,7 @@ class TMoFile {
   std::vector<std::byte> image_;
   bool swapped_ = false;
   std::uint32_t count_ = 0;
-  std::uint32_t originals_ = 0;  // where the tables begin
+  std::uint32_t originals_ = 0;  // offsets of the two tables
   std::uint32_t translations_ = 0;
 };
 

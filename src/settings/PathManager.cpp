@@ -58,7 +58,7 @@ bool TPathManager::HasSeveralLocations(std::uint32_t path) const {
   return found != paths_.end() && found->second.Flags & SeveralLocations;
 }
 
-bool TPathManager::StandsForBase(std::uint32_t path) const {
+bool TPathManager::UsesBaseFolder(std::uint32_t path) const {
   const auto found = paths_.find(path);
   return found != paths_.end() && found->second.Flags & BaseFolderItself;
 }

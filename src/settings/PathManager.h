@@ -9,14 +9,15 @@
 
 namespace meshlo {
 
-/// Knows where each kind of data is kept. A path (a number) has a folder for each root, a kind of location; that folder
-/// lies below the base folder that the path's root set has for the root. Built once, then read by any thread.
-/// All folders end with "/".
+/// Finds the folder for each kind of data. Each kind has a number, which is called its path. Data can be in several
+/// locations, the roots, such as the user's own files and the installation. A path can have a folder in each root. This
+/// folder is relative to a base folder, which depends on the root and on the root set that the path uses. The object is
+/// built once, and can then be read by any thread. All folders end with "/".
 class TPathManager {
  public:
   enum PathTrait : std::uint32_t {
-    SeveralLocations = 1,  // searches go on after a root whose folder exists
-    BaseFolderItself = 2,  // an empty folder stands for the base folder
+    SeveralLocations = 1,  // searches continue after a root whose folder exists
+    BaseFolderItself = 2,  // an empty folder means the base folder
   };
 
   TPathManager();
@@ -24,7 +25,7 @@ class TPathManager {
   TPathManager(const TPathManager&) = delete;
   TPathManager& operator=(const TPathManager&) = delete;
 
-  /// The order of adding is the order of searching.
+  /// Roots are searched in the order in which they were added.
   void AddRoot(std::uint8_t root) { roots_.push_back(root); }
   const std::vector<std::uint8_t>& Roots() const { return roots_; }
   int NewRootSet();
@@ -32,14 +33,14 @@ class TPathManager {
   void AddPath(std::uint32_t path, int set, std::uint32_t flags);
   void SetPathFolder(std::uint32_t path, std::uint8_t root, StringView folder);
 
-  /// Empty when the path has no folder for the root.
+  /// Returns an empty text if the path has no folder for the root.
   String GetPathByID(std::uint32_t path, std::uint8_t root) const;
   String GetRootSetFolder(std::uint8_t root, int set) const;
   bool HasSeveralLocations(std::uint32_t path) const;
   std::vector<std::uint32_t> Paths() const;
-  bool StandsForBase(std::uint32_t path) const;
+  bool UsesBaseFolder(std::uint32_t path) const;
 
-  /// The same for plug-ins. Release frees this object.
+  /// Returns the interface that plug-ins use. Its Release deletes this object.
   IPathManager* Interface() const;
 
  private:

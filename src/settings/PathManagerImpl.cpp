@@ -22,12 +22,12 @@ constexpr std::uint32_t ArchiveAttribute = 0x20;
 
 String ToPath(const char* text) { return ReplaceAll(ToUtf16(text ? text : ""), u"\\", u"/"); }
 
-std::int32_t Answer(char* buffer, StringView text) {
+std::int32_t WriteResult(char* buffer, StringView text) {
   CopyUtf8(buffer, PathBufferSize, text);
   return text.empty() ? 0 : Found;
 }
 
-/// "*" and "?" stand for any text and any letter; the case of letters is ignored.
+/// Compares a name with a mask, in which "*" matches any text and "?" any character. Letter case is ignored.
 bool MatchesMask(StringView name, StringView mask) {
   if (mask.empty() || mask == u"*.*") return true;
   std::size_t n = 0, m = 0, star = StringView::npos, from = 0;
@@ -49,8 +49,8 @@ bool MatchesMask(StringView name, StringView mask) {
   return m == mask.size();
 }
 
-/// The candidate exists, or its folder could be made.
-bool Accept(StringView candidate, std::uint32_t flags, std::uint32_t createFlag) {
+/// Returns whether a path can be used: it exists, its folder could be created, or `flags` require no check.
+bool CanUse(StringView candidate, std::uint32_t flags, std::uint32_t createFlag) {
   if (flags & PathFlag::WithoutCheck) return true;
   if (FileExistsNotDir(candidate) || DirectoryExists(candidate)) return true;
   if (!(flags & createFlag)) return false;
@@ -71,7 +71,7 @@ void TPathManagerImpl::ForEachFolder(std::uint32_t path, std::uint32_t rootMask,
 }
 
 std::int32_t TPathManagerImpl::GetRootPath(std::uint32_t path, std::uint8_t root, char* buffer) {
-  return Answer(buffer, owner_.GetPathByID(path, root));
+  return WriteResult(buffer, owner_.GetPathByID(path, root));
 }
 
 std::uint8_t TPathManagerImpl::GetPathRoot(std::uint32_t path, const char* file) {
@@ -140,19 +140,20 @@ void TPathManagerImpl::PickFile(std::uint32_t path, const char* subPath, const c
   } else {
     index = std::uniform_int_distribution<std::size_t>(0, files.size() - 1)(*std::make_unique<std::random_device>());
   }
-  Answer(buffer, files[index].Name);
+  WriteResult(buffer, files[index].Name);
 }
 
 namespace {
 
-/// A search that asks its caller about each entry.
+/// A search that reports each entry to a callback.
 struct Enumeration {
   IPathSearchCallback& Callback;
   String Mask;
   std::uint32_t Attributes, Flags;
   std::int32_t Stop = 0;
 
-  /// Files first, then the subfolders. `below` leads from the top folder to this one.
+  /// Reports the entries of a folder, then those of its subfolders. `below` is the path from the top folder to this
+  /// one.
   void Scan(std::uint8_t root, const String& top, const String& below) {
     std::vector<String> subfolders;
     std::error_code error;
@@ -163,7 +164,7 @@ struct Enumeration {
       if (name.starts_with(u'.') && !(Flags & EnumerateFlag::Hidden)) continue;
       bool descend = isFolder && Flags & EnumerateFlag::Subfolders;
       if (MatchesMask(name, Mask) && (!isFolder || Attributes & FolderAttribute)) {
-        descend &= Tell(root, top, below, name, isFolder);
+        descend &= Report(root, top, below, name, isFolder);
         if (Stop) return;
       }
       if (descend && !entry.is_symlink(error)) subfolders.push_back(below + name + u"/");
@@ -175,8 +176,8 @@ struct Enumeration {
   }
 
  private:
-  /// False when the caller wants to leave out this folder.
-  bool Tell(std::uint8_t root, const String& top, const String& below, const String& name, bool isFolder) {
+  /// Reports an entry. If it is a folder, returns whether the search may enter it.
+  bool Report(std::uint8_t root, const String& top, const String& below, const String& name, bool isFolder) {
     const std::uint32_t attributes =
         (isFolder ? FolderAttribute : ArchiveAttribute) | (name.starts_with(u'.') ? HiddenAttribute : 0);
     const bool shorten = !isFolder && Flags & EnumerateFlag::WithoutExtension;
@@ -222,25 +223,25 @@ void TPathManagerImpl::FindFile(std::uint32_t path, const char* name, const char
       return result.empty();
     });
   }
-  Answer(buffer, result);
+  WriteResult(buffer, result);
 }
 
 String TPathManagerImpl::FindPath(std::uint32_t path, const String& subPath, std::uint32_t rootMask,
                                   std::uint32_t flags) const {
-  if (path == 0) return Accept(subPath, flags, PathFlag::CreateFolderOfSubPath) ? subPath : String();
+  if (path == 0) return CanUse(subPath, flags, PathFlag::CreateFolderOfSubPath) ? subPath : String();
   for (const std::uint8_t root : owner_.Roots()) {
     if (rootMask != 0 && !(root < 32 && rootMask & (1u << root))) continue;
     const String folder = owner_.GetPathByID(path, root);
     if (folder.empty()) continue;
     String candidate = folder + subPath;
-    if (Accept(candidate, flags, PathFlag::CreateFolder)) return candidate;
+    if (CanUse(candidate, flags, PathFlag::CreateFolder)) return candidate;
   }
   return {};
 }
 
 std::int32_t TPathManagerImpl::GetPath(std::uint32_t path, const char* subPath, std::uint32_t rootMask,
                                        std::uint32_t flags, char* buffer) {
-  return Answer(buffer, FindPath(path, ToPath(subPath), rootMask, flags));
+  return WriteResult(buffer, FindPath(path, ToPath(subPath), rootMask, flags));
 }
 
 std::int32_t TPathManagerImpl::FindFileWithExtension(std::uint32_t path, const char* subPath, const char* extension,
@@ -251,20 +252,21 @@ std::int32_t TPathManagerImpl::FindFileWithExtension(std::uint32_t path, const c
     if (candidate.empty()) continue;
     ExcludeTrailingSlash(candidate);
     candidate = WideChangeFileExt(candidate, ToUtf16(extension ? extension : ""));
-    if (flags & PathFlag::WithoutCheck || FileExistsNotDir(candidate)) return Answer(buffer, candidate);
+    if (flags & PathFlag::WithoutCheck || FileExistsNotDir(candidate)) return WriteResult(buffer, candidate);
   }
-  return Answer(buffer, {});
+  return WriteResult(buffer, {});
 }
 
 void TPathManagerImpl::MakeRelative(std::uint32_t path, const char* file, char* buffer) {
   const String name = ToPath(file);
   const std::uint8_t root = GetPathRoot(path, file);
   const std::size_t length = root == NoRoot ? 0 : owner_.GetPathByID(path, root).size();
-  Answer(buffer, StringView(name).substr(length));
+  WriteResult(buffer, StringView(name).substr(length));
 }
 
-TPathManagerImpl::Owner TPathManagerImpl::FindOwner(StringView file, StringView subPath, std::uint32_t onlyPath) const {
-  Owner owner;
+TPathManagerImpl::ContainingPath TPathManagerImpl::FindContainingPath(StringView file, StringView subPath,
+                                                                      std::uint32_t onlyPath) const {
+  ContainingPath found;
   std::size_t longest = 0;
   for (const std::uint32_t path : owner_.Paths()) {
     if (onlyPath != 0 && path != onlyPath) continue;
@@ -272,33 +274,33 @@ TPathManagerImpl::Owner TPathManagerImpl::FindOwner(StringView file, StringView 
       const String folder = owner_.GetPathByID(path, root);
       if (folder.empty()) continue;
       String matched = folder;
-      if (!subPath.empty() && owner_.StandsForBase(path)) matched.append(subPath).append(u"/");
+      if (!subPath.empty() && owner_.UsesBaseFolder(path)) matched.append(subPath).append(u"/");
       if (matched.size() <= longest || !StartsWithText(file, matched)) continue;
       longest = matched.size();
-      owner = {path, root, folder};
+      found = {path, root, folder};
     }
   }
-  return owner;
+  return found;
 }
 
 std::int32_t TPathManagerImpl::SplitPath(const char* file, const char* subPath, std::uint32_t* path, std::uint8_t* root,
                                          char* buffer, std::uint32_t onlyPath) {
   const String name = ToPath(file);
-  const Owner owner = FindOwner(name, ToPath(subPath), onlyPath);
-  *path = owner.Path;
-  *root = owner.Root;
-  Answer(buffer, StringView(name).substr(owner.Folder.size()));
-  return owner.Root == NoRoot ? 0 : Found;
+  const ContainingPath found = FindContainingPath(name, ToPath(subPath), onlyPath);
+  *path = found.Path;
+  *root = found.Root;
+  WriteResult(buffer, StringView(name).substr(found.Folder.size()));
+  return found.Root == NoRoot ? 0 : Found;
 }
 
 void TPathManagerImpl::IdentifyPath(const char* file, const char* subPath, std::uint32_t* path, std::uint8_t* root) {
-  const Owner owner = FindOwner(ToPath(file), ToPath(subPath), 0);
-  *path = owner.Path;
-  *root = owner.Root;
+  const ContainingPath found = FindContainingPath(ToPath(file), ToPath(subPath), 0);
+  *path = found.Path;
+  *root = found.Root;
 }
 
 std::int32_t TPathManagerImpl::GetRootSetFolder(std::uint8_t root, std::int32_t set, char* buffer) {
-  return Answer(buffer, owner_.GetRootSetFolder(root, set));
+  return WriteResult(buffer, owner_.GetRootSetFolder(root, set));
 }
 
 }  // namespace meshlo

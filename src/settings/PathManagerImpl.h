@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// A path manager as the host and its plug-ins call it.
+/// The interface through which the host and its plug-ins use a path manager.
 class TPathManagerImpl final : public IPathManager {
  public:
   explicit TPathManagerImpl(TPathManager& owner) : owner_(owner) {}
@@ -35,19 +35,19 @@ class TPathManagerImpl final : public IPathManager {
     String Name;
     std::uint8_t Root;
   };
-  struct Owner {
+  struct ContainingPath {
     std::uint32_t Path = 0;
     std::uint8_t Root = 255;
     String Folder;
   };
-  /// The folders of the path that exist, in search order, until the callback returns false.
+  /// Calls `use` for the existing folders of the path, in search order, until it returns false.
   template <class Use>
   void ForEachFolder(std::uint32_t path, std::uint32_t rootMask, Use use) const;
   std::vector<FoundFile> Search(std::uint32_t path, const char* subPath, const char* patterns, std::uint32_t flags,
                                 std::uint32_t rootMask) const;
   String FindPath(std::uint32_t path, const String& subPath, std::uint32_t rootMask, std::uint32_t flags) const;
-  /// The deepest known folder that holds the file.
-  Owner FindOwner(StringView file, StringView subPath, std::uint32_t onlyPath) const;
+  /// Returns the path and the root whose folder contains the file. If there are several, returns the deepest folder.
+  ContainingPath FindContainingPath(StringView file, StringView subPath, std::uint32_t onlyPath) const;
 
   TPathManager& owner_;
 };

@@ -6,7 +6,7 @@ namespace {
 using Rule = unsigned (*)(unsigned n);
 
 constexpr bool EndsInOne(unsigned n) { return n % 10 == 1 && n % 100 != 11; }
-/// From 11 to 19 the last digit does not decide.
+/// Returns whether the last two digits are 10 to 19. For these, the last digit does not determine the form.
 constexpr bool IsTeen(unsigned n) { return n % 100 >= 10 && n % 100 < 20; }
 constexpr bool EndsInTwoToFour(unsigned n) { return n % 10 >= 2 && n % 10 <= 4 && !IsTeen(n); }
 

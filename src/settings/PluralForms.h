@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// Which of a word's forms stands with this count, from 0 on: English has one for 1 and -1 and one for the others.
+/// Returns the index of the plural form that a count requires. In English it is 0 for 1 and -1, and 1 for all others.
 /// The language is a code such as "de" or "pt_BR".
 unsigned PluralForm(StringView language, int count);
 

@@ -5,14 +5,14 @@ namespace {
 
 using Value = TSetting::Value;
 
-/// The fallback holds when there is no value of its type.
+/// Reads a value, or uses the fallback if there is none of this type.
 void Read(const TRegistry& key, StringView name, Value& value, const Value& fallback) {
   value = fallback;
   if (std::holds_alternative<String>(value)) {
     try {
       if (key.ValueExists(name)) value = key.ReadString(name);
     } catch (const ERegistryException&) {
-      // Something else stands there.
+      // The value has another type.
     }
   } else if (std::holds_alternative<std::int32_t>(value)) {
     if (const auto number = key.ReadInteger(name)) value = *number;

@@ -25,9 +25,9 @@ void Replace(TSetting::Value& old, TSetting::Value value) {
   if (old.index() == value.index()) old = std::move(value);
 }
 
-bool Holds(std::size_t count, int index) { return index >= 0 && static_cast<std::size_t>(index) < count; }
+bool IsValidIndex(std::size_t count, int index) { return index >= 0 && static_cast<std::size_t>(index) < count; }
 
-/// The same entries in another order of names.
+/// Sorts the entries by a different order of names.
 template <class Names>
 void Reorder(Names& names, TSetting::NameOrder order) {
   Names ordered(order);
@@ -44,7 +44,7 @@ TSetting::TSetting(TKind kind) : Kind(kind), default_(EmptyValue(kind)) {
 int TSetting::GetCount() const { return static_cast<int>(Kind == RecordList ? records_.size() : items_.size()); }
 
 void TSetting::SetCount(int count) {
-  const auto wanted = static_cast<std::size_t>(std::clamp(count, 0, MostItems));
+  const auto wanted = static_cast<std::size_t>(std::clamp(count, 0, MaxItems));
   if (Kind == RecordList) {
     Record fresh(fields_.key_comp());
     for (const auto& [name, field] : fields_) fresh.emplace(name, field.Default);
@@ -56,8 +56,8 @@ void TSetting::SetCount(int count) {
 
 void TSetting::DeleteItem(int index) {
   if (Kind == RecordList) {
-    if (Holds(records_.size(), index)) records_.erase(records_.begin() + index);
-  } else if (Kind > Float && Holds(items_.size(), index)) {
+    if (IsValidIndex(records_.size(), index)) records_.erase(records_.begin() + index);
+  } else if (Kind > Float && IsValidIndex(items_.size(), index)) {
     items_.erase(items_.begin() + index);
   }
 }
@@ -72,8 +72,9 @@ void TSetting::ResetToDefault() {
 
 const TSetting::Value* TSetting::Find(int index, StringView field) const {
   if (Kind <= Float) return &items_.front();
-  if (Kind < RecordList) return Holds(items_.size(), index) ? &items_[static_cast<std::size_t>(index)] : &default_;
-  if (!Holds(records_.size(), index)) return nullptr;
+  if (Kind < RecordList)
+    return IsValidIndex(items_.size(), index) ? &items_[static_cast<std::size_t>(index)] : &default_;
+  if (!IsValidIndex(records_.size(), index)) return nullptr;
   const Record& record = records_[static_cast<std::size_t>(index)];
   const auto found = record.find(field);
   return found == record.end() ? nullptr : &found->second;

@@ -9,13 +9,13 @@
 
 namespace meshlo {
 
-/// A value that a settings store keeps, or a list of values, or a list of records of named values. Reading what a
-/// setting does not hold (an item beyond the end, another type, an unknown field) gives the default or an empty value,
-/// and writing it changes nothing.
+/// A setting in a store: a value, a list of values, or a list of records with named values. Anything that does not
+/// exist (an item beyond the end, another type, an unknown field) is read as the default or an empty value, and writing
+/// it has no effect.
 class TSetting {
  public:
   enum TKind : std::int32_t { Text = 1, Int, Bool, Float, TextList, IntList, BoolList, FloatList, RecordList };
-  using Value = std::variant<String, std::int32_t, bool, float>;  // in the order of the kinds
+  using Value = std::variant<String, std::int32_t, bool, float>;  // in the order of TKind
 
   struct NameOrder {
     using is_transparent = void;
@@ -29,16 +29,16 @@ class TSetting {
   using Fields = std::map<String, Field, NameOrder>;
   using Record = std::map<String, Value, NameOrder>;
 
-  static constexpr int MostItems = 65536;
+  static constexpr int MaxItems = 65536;
 
   const TKind Kind;
-  String Name;     // says where the value is kept
-  String AltName;  // read when there is nothing under the name
+  String Name;     // also determines where the value is stored
+  String AltName;  // for reading, if nothing is stored under Name
 
   explicit TSetting(TKind kind);
 
   int GetCount() const;
-  /// New items hold the default. A plain value stays one.
+  /// New items get the default value. Settings that are not lists do not change.
   void SetCount(int count);
   void DeleteItem(int index);
   /// A list becomes empty.
@@ -58,7 +58,8 @@ class TSetting {
   const Value& Default() const { return default_; }
 
   // Lists of records
-  /// The field by this name; an existing one of another type gives nullptr. Records that exist already lack it.
+  /// Returns the field with this name, or nullptr if it has another type. A new field is not added to the records that
+  /// already exist.
   Field* FindOrCreateField(StringView name, TKind kind);
   const Fields& GetFields() const { return fields_; }
   void SetIgnoreCase(bool value);
@@ -78,7 +79,7 @@ class TSetting {
   void Set(int index, StringView field, Value value);
 
   Value default_;
-  std::vector<Value> items_;  // one for a plain value
+  std::vector<Value> items_;  // only one, unless the setting is a list
   Fields fields_;
   std::vector<Record> records_;
 };

@@ -6,13 +6,14 @@ namespace meshlo {
 
 class TComponent;
 
-/// Any thread. The text in the user's language, the text itself when there is no translation. A title and a message
-/// joined by a vertical bar are looked up as one, and formats before they are filled in. Lines of the answer are parted
-/// by CR LF.
+/// Returns the text in the user's language, or the text itself if there is no translation. A title and a message that
+/// are joined by "|" are translated as one text. Formats are translated before values are inserted. The lines of the
+/// result are separated by CR LF. May be called on any thread.
 String TranslateText(StringView text);
-/// The translated format with a number for its "%d" and a percent sign for "%%".
+/// Translates a format, then replaces "%d" by the number and "%%" by a percent sign.
 String TranslateWithNumber(StringView format, std::int64_t number);
-/// Main thread. The same for the texts of a form or data module and of all that it owns; called when it was created.
+/// Translates the texts of a form or data module, and of everything that it owns. Called whenever one has been created.
+/// Main thread only.
 void TranslateComponent(TComponent& component);
 
 }  // namespace meshlo

@@ -12,8 +12,9 @@
 namespace meshlo {
 namespace {
 
-/// Its translators see what catalogues lack: there each such text is in brackets.
-constexpr StringView TranslatorsLanguage = u"nm";
+/// A language for translators. In catalogues, texts that still need a translation are in brackets. Only this language
+/// shows them.
+constexpr StringView TranslatorLanguage = u"nm";
 
 String SystemLanguage() {
   for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
@@ -24,7 +25,7 @@ String SystemLanguage() {
   return u"en";
 }
 
-/// The host's texts end at a zero, so it is asked for each form of a plural.
+/// Requests each plural form separately, because the host's texts end at the first zero character.
 std::string AskHost(ITranslator& host, const std::string& text) {
   std::string answer;
   for (std::size_t start = 0; start <= text.size(); start = std::min(text.find('\0', start), text.size()) + 1) {
@@ -100,7 +101,7 @@ std::shared_ptr<const TMoFile> TTranslationInstance::OpenCatalogue(StringView na
 }
 
 std::string TTranslationInstance::Translate(StringView domainName, const std::string& text) {
-  // A single character is a mark, as the "-" of a menu.
+  // A single character is a symbol, such as the "-" of a menu.
   if (text.size() <= 1 || text.size() >= std::size_t(TranslatorBufferSize)) return text;
   std::shared_ptr<const TMoFile> catalogue;
   ITranslator* host;
@@ -113,7 +114,7 @@ std::string TTranslationInstance::Translate(StringView domainName, const std::st
     host = domain.HostTranslator;
     if (!host && !std::exchange(domain.Opened, true)) domain.Catalogue = OpenCatalogue(domainName, domain);
     catalogue = domain.Catalogue;
-    showBrackets = language_ == TranslatorsLanguage;
+    showBrackets = language_ == TranslatorLanguage;
   }
   if (host) return AskHost(*host, text);
   const auto translation = catalogue ? catalogue->Find(text) : std::nullopt;
@@ -137,7 +138,7 @@ String TTranslationInstance::dngettext(StringView domain, StringView singular, S
 
 TTranslationInstance& DefaultInstance() {
   static TTranslationInstance& instance =
-      *new TTranslationInstance(GetModuleFileName());  // still asked while the process ends
+      *new TTranslationInstance(GetModuleFileName());  // never deleted: used until the process exits
   return instance;
 }
 

@@ -15,59 +15,61 @@ namespace meshlo {
 MESHLO_EXCEPTION(ETranslationComponent, ETranslation);
 MESHLO_EXCEPTION(ETranslationUsage, ETranslation);
 
-/// Translates into one language. Texts belong to a domain, usually "default": the host answers for it, or a message
-/// catalogue, "FOLDER/LANGUAGE/LC_MESSAGES/DOMAIN.moe". A text without a translation comes back as it is, but its lines
-/// always end in CR LF. Lookups may come from any thread; they are called what the gettext tools look for in sources.
+/// Translates into one language. Each text belongs to a domain, usually "default". Its translation comes from the host,
+/// or from the message catalogue of the domain: "FOLDER/LANGUAGE/LC_MESSAGES/DOMAIN.moe". A text without a translation
+/// is returned as it is, except that its lines always end in CR LF. The functions that look up texts have the names
+/// that the gettext tools search for in source code. They may be called on any thread.
 class TTranslationInstance {
  public:
-  /// A library that can have catalogues appended to it.
+  /// libraryFile: a library that can have catalogues appended to it
   explicit TTranslationInstance(StringView libraryFile) : libraryFile_(libraryFile) { UseLanguage({}, {}); }
 
-  /// An empty language is that of the system; what follows a dot in the code does not count.
+  /// An empty language means that of the system. Everything after a dot in the code is ignored.
   void UseLanguage(StringView folder, StringView language);
   String Language() const;
-  /// Asked in place of the domain's catalogue, from any thread; nullptr for none.
+  /// Sets a translator that replaces the catalogue of the domain, or nullptr for none. It is called on any thread.
   void SetHostTranslator(StringView domain, ITranslator* translator);
 
-  /// Where the catalogues of one domain are, until the next UseLanguage.
+  /// Sets the folder for the catalogues of one domain, until the next UseLanguage.
   void bindtextdomain(StringView domain, StringView folder);
-  /// Chooses the domain of texts that name none.
+  /// Sets the domain for texts that do not specify one.
   void textdomain(StringView domain);
   String gettext(StringView text) { return dgettext(CurrentDomain(), text); }
   String dgettext(StringView domain, StringView text);
-  /// The form that stands with the count.
+  /// Returns the plural form for this count.
   String ngettext(StringView singular, StringView plural, int count) {
     return dngettext(CurrentDomain(), singular, plural, count);
   }
   String dngettext(StringView domain, StringView singular, StringView plural, int count);
 
   // Main thread
-  /// Called with each new language.
+  /// Called whenever UseLanguage has set a language.
   std::vector<std::function<void(const String& language)>> LanguageListeners;
-  /// Translates the published texts of a form or data module and of all that it owns or refers to, each object once. A
-  /// control or menu item with an action is left to the action, and a component that owns one named "TranslationMarker"
-  /// stays as it is. Raises ETranslationComponent when a text cannot be set. Without a domain it is
-  /// the chosen one, and "default" for what that one lacks.
+  /// Translates the published texts of a form or data module, and of all objects that it owns or refers to, each of
+  /// them once. Controls and menu items with an action are skipped, because they take their texts from the action.
+  /// Components that own a component with the name "TranslationMarker" are skipped as well. Raises
+  /// ETranslationComponent if a text cannot be set. Without `domain`, texts are looked up in the current domain, then
+  /// in "default".
   void TranslateComponent(TComponent& component, StringView domain = {});
-  /// Leaves this property of the class, and of those derived from it, as it is.
-  /// Raises ETranslationUsage for a class that has a handler.
+  /// Excludes a property of a class, and of the classes that derive from it, from translation. Raises ETranslationUsage
+  /// if the class has a handler.
   void IgnoreClassProperty(const Class& type, std::string_view property);
-  /// Leaves objects of the class, and of those derived from it, to the handler with all that belongs to them. Without
-  /// one they stay as they are.
+  /// Lets a handler translate the objects of a class, and of the classes that derive from it, with everything that
+  /// belongs to them. Without a handler they are not translated.
   void HandleClass(const Class& type, std::function<void(TObject& object)> handler = nullptr);
 
  private:
   struct Domain {
     ITranslator* HostTranslator = nullptr;
-    String Folder;        // empty for that of the instance
-    bool Opened = false;  // or tried to
+    String Folder;        // empty for the folder of the instance
+    bool Opened = false;  // also true if there was no catalogue
     std::shared_ptr<const TMoFile> Catalogue;
   };
 
-  /// Entries of a class stand before those of the classes that it derives from.
+  /// How objects of a class are translated. In classes_, each class comes before the classes that it derives from.
   struct ClassMode {
     const Class* Type;
-    std::string_view IgnoredProperty;  // empty: Handler has the object
+    std::string_view IgnoredProperty;  // if it is empty, Handler translates the object
     std::function<void(TObject&)> Handler;
   };
   class Walk;
@@ -80,12 +82,12 @@ class TTranslationInstance {
   const String libraryFile_;
   std::vector<ClassMode> classes_{{&TComponent::Info, "Name", nullptr}};
 
-  mutable std::mutex mutex_;  // guards the rest
+  mutable std::mutex mutex_;  // protects the members below
   String folder_, language_, domain_ = u"default";
   std::map<String, Domain, TSetting::NameOrder> domains_{{true}};
 };
 
-/// The one that all texts of the program pass through.
+/// Returns the instance that translates all texts of the program.
 TTranslationInstance& DefaultInstance();
 
 }  // namespace meshlo

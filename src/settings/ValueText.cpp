@@ -7,9 +7,9 @@ namespace {
 
 constexpr std::size_t LongestText = 63;
 
-bool IsTyped(StringView text) { return !text.empty() && text.size() <= LongestText; }
+bool IsValidLength(StringView text) { return !text.empty() && text.size() <= LongestText; }
 
-/// A translation may leave a word empty; that one never occurs.
+/// Returns npos if the word is empty, as it can be in a translation.
 std::size_t FindWord(StringView text, StringView word) {
   return word.empty() ? StringView::npos : FindText(text, word);
 }
@@ -23,7 +23,7 @@ double ShareOf(double number, int range, bool bipolar) {
 
 bool ParseRangedValueText(StringView text, int range, double& value, StringView unitWord, StringView centreWord,
                           float min, float max) {
-  if (!IsTyped(text)) return false;
+  if (!IsValidLength(text)) return false;
   const std::size_t unit = FindWord(text, unitWord);
   if (unit == StringView::npos && FindWord(text, centreWord) != StringView::npos) {
     value = 0.5;
@@ -36,7 +36,7 @@ bool ParseRangedValueText(StringView text, int range, double& value, StringView 
 }
 
 bool ParsePercentText(StringView text, int range, bool bipolar, double& value) {
-  if (!IsTyped(text)) return false;
+  if (!IsValidLength(text)) return false;
   double number = 0;
   if (!ParseFloat(Trim(text.substr(0, text.find(u'%'))), number)) return false;
   value = ShareOf(std::clamp(number, bipolar ? -double(range) : 0.0, double(range)), range, bipolar);

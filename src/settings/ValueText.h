@@ -2,16 +2,17 @@
 
 #include "runtime/Text.h"
 
-// Values that the user types for a parameter, as the share of its range from 0 to 1. Letter case and blanks around the
-// number do not count. False, and the value stays, when the text is no such value or longer than 63 characters.
+// Parses values that the user types for a parameter. The result is the position in the parameter's range, from 0 to 1.
+// Letter case is ignored, as are blanks around the number. If the text is not such a value, or longer than 63
+// characters, the functions return false and leave the value as it is.
 
 namespace meshlo {
 
-/// A number in front of the unit, limited to min..max, over `range`; a range that begins below zero lies around 0.5.
-/// The centre's word without the unit gives 0.5.
+/// Parses a number in front of the unit, limits it to min..max and divides it by `range`. If `min` is negative,
+/// -range..range becomes 0..1. The word for the centre gives 0.5, unless the text also contains the unit.
 bool ParseRangedValueText(StringView text, int range, double& value, StringView unitWord, StringView centreWord,
                           float min, float max);
-/// A number with or without "%", from 0 or, when bipolar, from -range.
+/// Parses a number with or without "%", and limits it to 0..range, or to -range..range if the parameter is bipolar.
 bool ParsePercentText(StringView text, int range, bool bipolar, double& value);
 
 }  // namespace meshlo

@@ -8,7 +8,7 @@
 
 using namespace meshlo;
 
-TEST(Setting, ListsHaveBoundsAndDefaults) {
+TEST(Setting, ReturnsDefaultsOutsideOfLists) {
   TSetting list(TSetting::IntList);
   list.SetCount(2);
   list.SetDefault({}, 7);
@@ -39,7 +39,7 @@ void Declare(TCustomSettings& store) {
   EXPECT_TRUE(store.AddRecordIntField(u"List", u"Flags", 3, u"Options"));
 }
 
-/// Each call of `open` gives a new store over the same place.
+/// Each call of `open` returns a new store for the same file or key.
 template <class Open>
 void ExpectRoundTrip(Open open) {
   auto store = open();
@@ -71,7 +71,7 @@ void ExpectRoundTrip(Open open) {
 
 }  // namespace
 
-TEST(IniSettings, KeepsWhatIsDeclared) {
+TEST(IniSettings, KeepsDeclaredSettings) {
   const TemporaryFolder folder;
   ExpectRoundTrip([&] { return std::make_unique<TIniSettings>(folder.File(u"settings.ini")); });
 
@@ -88,7 +88,7 @@ TEST(IniSettings, KeepsWhatIsDeclared) {
   EXPECT_EQ(saved.ReadInteger(u"List_0", u"Flags", 0), 9);
 }
 
-TEST(RegSettings, KeepsWhatIsDeclared) {
+TEST(RegSettings, KeepsDeclaredSettings) {
   const HomeFolder home;
   constexpr StringView base = u"Software\\Corvalis\\Test";
   ExpectRoundTrip([&] { return std::make_unique<TRegSettings>(CurrentUserRoot, base); });

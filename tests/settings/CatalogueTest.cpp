@@ -18,7 +18,7 @@ std::optional<std::string_view> None;
 
 }  // namespace
 
-TEST(Catalogue, FindsWholeTexts) {
+TEST(Catalogue, FindsOnlyWholeTexts) {
   for (const bool swapped : {false, true}) {
     const TMoFile catalogue(MakeCatalogue(Few, Utf8Header, swapped));
     for (const auto& [original, translation] : Few) EXPECT_EQ(catalogue.Find(original), translation);
@@ -28,39 +28,39 @@ TEST(Catalogue, FindsWholeTexts) {
   }
 }
 
-TEST(Catalogue, IsRefusedWhenItWasCutOff) {
+TEST(Catalogue, RejectsIncompleteFiles) {
   for (const char* last :
        {"Lupe", "Lupe.", "Lupe..", "Lupe...", "Lupe....", "Lupe.....", "Lupe......", "Lupe......."}) {
-    const Bytes whole = MakeCatalogue({{"Gain", "Pegel"}, {"Zoom", last}}), secret = Encipher(whole);
+    const Bytes whole = MakeCatalogue({{"Gain", "Pegel"}, {"Zoom", last}}), secret = Encrypt(whole);
     for (std::size_t cut = 1; cut <= whole.size(); ++cut) {
       const auto less = [cut](const Bytes& bytes) { return Bytes(bytes.begin(), bytes.end() - std::ptrdiff_t(cut)); };
       EXPECT_THROW(TMoFile(less(whole)), ETranslationIO) << cut;
-      EXPECT_THROW(TMoFile(DecipherCatalogue(less(secret), TestKey)), ETranslationIO) << cut;
+      EXPECT_THROW(TMoFile(DecryptCatalogue(less(secret), TestKey)), ETranslationIO) << cut;
     }
   }
 }
 
-TEST(Catalogue, OpensWithItsKeyOnly) {
+TEST(Catalogue, RequiresTheRightKey) {
   const Bytes plain = MakeCatalogue(Few);
-  ASSERT_NE(plain.size() % 8, 0u) << "the last bytes are not enciphered";
-  const Bytes file = Encipher(plain);
-  EXPECT_EQ(DecipherCatalogue(file, TestKey), plain);
-  // As another program computes it.
+  ASSERT_NE(plain.size() % 8, 0u) << "the last bytes are not encrypted";
+  const Bytes file = Encrypt(plain);
+  EXPECT_EQ(DecryptCatalogue(file, TestKey), plain);
+  // These bytes were computed by another program.
   EXPECT_EQ(ToHex(std::span(file).subspan(4, 64)),
             "AC1DE9F273B90161517ECA678609242FFB96DEF6BFA903D7D95F123137CC9AED"
             "56077335880CD390072636F3B0679DEFB4A9E2DE70D8364132D940F464FA7C71");
   const HomeFolder home;
   const CatalogueKey own = CatalogueKey::FromSettings();
   EXPECT_EQ(own.Modulus.BitCount(), 2048u);
-  EXPECT_THROW(DecipherCatalogue(file, own), ETranslationIO);
-  EXPECT_THROW(DecipherCatalogue(file, {1, 1}), ETranslationIO);
+  EXPECT_THROW(DecryptCatalogue(file, own), ETranslationIO);
+  EXPECT_THROW(DecryptCatalogue(file, {1, 1}), ETranslationIO);
   UseTestKey();
   EXPECT_EQ(CatalogueKey::FromSettings().Modulus, TestKey.Modulus);
 }
 
 namespace {
 
-/// A library with two catalogues at its end.
+/// Returns a library with two catalogues appended to it.
 Bytes LibraryWithCatalogues() {
   const CatalogueMarkers markers;
   const Bytes first = MakeCatalogue(Few), second = MakeCatalogue({{"Gain", "Gagner"}});
@@ -88,7 +88,7 @@ Bytes LibraryWithCatalogues() {
 
 }  // namespace
 
-TEST(Catalogue, CanBeAppendedToALibrary) {
+TEST(Catalogue, ReadsCataloguesAppendedToALibrary) {
   const TemporaryFolder folder;
   const String library = folder.File(u"library.so");
   ReplaceFile(library, LibraryWithCatalogues());
@@ -99,13 +99,13 @@ TEST(Catalogue, CanBeAppendedToALibrary) {
   EXPECT_FALSE(ReadCatalogue(folder.File(u"de/LC_MESSAGES/default.moe"), library));
 }
 
-TEST(Catalogue, SurvivesDamage) {
+TEST(Catalogue, SurvivesDamagedFiles) {
   Fuzz({MakeCatalogue(Few), MakeCatalogue(Few, Utf8Header, true)}, [](const Bytes& bytes) {
     const TMoFile catalogue(bytes);
     for (const auto& [original, translation] : Few) (void)catalogue.Find(original);
     (void)catalogue.HeaderField(u"Content-Type");
   });
-  Fuzz({Encipher(MakeCatalogue(Few))}, [](const Bytes& bytes) { TMoFile(DecipherCatalogue(bytes, TestKey)); });
+  Fuzz({Encrypt(MakeCatalogue(Few))}, [](const Bytes& bytes) { TMoFile(DecryptCatalogue(bytes, TestKey)); });
   const TemporaryFolder folder;
   Fuzz({LibraryWithCatalogues()}, [&](const Bytes& bytes) {
     ReplaceFile(folder.File(u"library.so"), bytes);

@@ -27,7 +27,7 @@ class Brackets final : public ITranslator {
 
 }  // namespace
 
-TEST(HostLanguage, AsksTheHostsTranslator) {
+TEST(HostLanguage, UsesTheHostsTranslator) {
   Brackets host;
   SetupLanguage([&host](std::int64_t request) {
     return request == 86 ? reinterpret_cast<std::int64_t>(static_cast<ITranslator*>(&host)) : 0;
@@ -45,7 +45,7 @@ TEST(HostLanguage, OpensTheCatalogueOfTheUsersLanguage) {
   UseTestKey();
   const String folder = home.File(u"Languages/de/LC_MESSAGES/");
   ForceDirectories(folder);
-  ReplaceFile(folder + u"default.moe", Encipher(MakeCatalogue({{"Gain", "Pegel"}})));
+  ReplaceFile(folder + u"default.moe", Encrypt(MakeCatalogue({{"Gain", "Pegel"}})));
   TPathManager paths;
   paths.AddRoot(0);
   paths.SetRootSetFolder(paths.NewRootSet(), 0, home.File(u""));

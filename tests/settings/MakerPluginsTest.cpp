@@ -7,7 +7,7 @@
 
 using namespace meshlo;
 
-TEST(MakerPlugins, AreThoseThatTheHostsSettingsName) {
+TEST(MakerPlugins, AreReadFromTheHostsSettings) {
   const HomeFolder home;
   const TMakerPlugins before = MakerPlugins();
   ReadMakerPlugins();

@@ -40,16 +40,16 @@ class PathManager : public testing::Test {
     ForceDirectories(path.substr(0, path.rfind(u'/') + 1));
     ReplaceFile(path, std::span<const std::byte>());
   }
-  /// The answer below the test's folder.
-  template <class Ask>
-  std::string Answer(Ask ask) {
+  /// Calls `call` with a buffer, and returns the path in it relative to the test's folder.
+  template <class Call>
+  std::string ReadPath(Call call) {
     Buffer buffer{};
-    ask(buffer.data());
+    call(buffer.data());
     const std::string text = buffer.data();
     return text.starts_with(top_ + "/") ? text.substr(top_.size() + 1) : text;
   }
   std::string Find(std::uint32_t path, const char* below, std::uint32_t roots = 0, std::uint32_t flags = 0) {
-    return Answer([&](char* buffer) { interface_.GetPath(path, below, roots, flags, buffer); });
+    return ReadPath([&](char* buffer) { interface_.GetPath(path, below, roots, flags, buffer); });
   }
 };
 
@@ -61,7 +61,7 @@ struct Names final : IPathSearchOutput {
 
 }  // namespace
 
-TEST_F(PathManager, SearchesTheRootsInOrder) {
+TEST_F(PathManager, SearchesRootsInOrder) {
   EXPECT_EQ(paths_.GetPathByID(Presets, 1), folder_.File(u"installed/Data/Presets/"));
   EXPECT_EQ(paths_.GetPathByID(Presets, 2), u"");
   EXPECT_EQ(paths_.GetPathByID(Base, 0), folder_.File(u"user/"));
@@ -72,19 +72,19 @@ TEST_F(PathManager, SearchesTheRootsInOrder) {
   EXPECT_EQ(Find(Presets, "a.txt", 0, PathFlag::WithoutCheck), "user/Presets/a.txt");
   EXPECT_EQ(Find(Presets, "New\\", 0, PathFlag::CreateFolder), "user/Presets/New/");
   EXPECT_TRUE(DirectoryExists(folder_.File(u"user/Presets/New")));
-  EXPECT_EQ(Answer([&](char* buffer) { interface_.FindFileWithExtension(Presets, "a.wav", ".txt", 0, 0, buffer); }),
+  EXPECT_EQ(ReadPath([&](char* buffer) { interface_.FindFileWithExtension(Presets, "a.wav", ".txt", 0, 0, buffer); }),
             "installed/Data/Presets/a.txt");
 }
 
-TEST_F(PathManager, KnowsWhereAFileBelongs) {
+TEST_F(PathManager, FindsThePathOfAFile) {
   const std::string file = top_ + "/USER/Presets/Deep/x.txt";
   EXPECT_EQ(interface_.GetPathRoot(Presets, file.c_str()), 0);
   EXPECT_EQ(interface_.GetPathRoot(Presets, "/elsewhere"), 255);
-  EXPECT_EQ(Answer([&](char* buffer) { interface_.MakeRelative(Presets, file.c_str(), buffer); }), "Deep/x.txt");
+  EXPECT_EQ(ReadPath([&](char* buffer) { interface_.MakeRelative(Presets, file.c_str(), buffer); }), "Deep/x.txt");
   std::uint32_t path = 1;
   std::uint8_t root = 1;
   const auto split = [&](const char* name, std::uint32_t only) {
-    return Answer([&](char* buffer) { interface_.SplitPath(name, "", &path, &root, buffer, only); });
+    return ReadPath([&](char* buffer) { interface_.SplitPath(name, "", &path, &root, buffer, only); });
   };
   EXPECT_EQ(split(file.c_str(), 0), "x.txt");
   EXPECT_EQ(path, Deep);
@@ -104,16 +104,16 @@ TEST_F(PathManager, ListsFilesOfAllRoots) {
   EXPECT_EQ(names.Found, (decltype(names.Found){{"a.fxp", 1}, {"b.fxp", 0}}));
   EXPECT_EQ(interface_.ListFiles(Presets, "", ".wav", &names, flags, 0, nullptr), 0);
   const auto pick = [&](float position) {
-    return Answer([&](char* buffer) { interface_.PickFile(Presets, "", "", flags, 0, position, buffer); });
+    return ReadPath([&](char* buffer) { interface_.PickFile(Presets, "", "", flags, 0, position, buffer); });
   };
   EXPECT_EQ(pick(0), "b.fxp");
   EXPECT_EQ(pick(1), "a.fxp");
   EXPECT_NE(pick(-1), "");
-  EXPECT_EQ(Answer([&](char* buffer) { interface_.FindFile(Presets, "a.fxp", "", 0, 0, buffer); }),
+  EXPECT_EQ(ReadPath([&](char* buffer) { interface_.FindFile(Presets, "a.fxp", "", 0, 0, buffer); }),
             "installed/Data/Presets/a.fxp");
 }
 
-TEST(HostPaths, LieBelowTheHostsFolders) {
+TEST(HostPaths, AreInsideTheHostsFolders) {
   const HomeFolder home;
   const TOVPathManager paths(u"/host/", u"21");
   const String user = paths.UserDataRoot;

@@ -7,7 +7,7 @@
 #include "runtime/Streams.h"
 #include "settings/BigInteger.h"
 
-// Writes message catalogues, plain and enciphered, with a key pair that is good for nothing else.
+// Writes plain and encrypted message catalogues. The key pair is used for tests only.
 
 inline constexpr std::string_view TestModulus =
     "CEFBAEB03A7D69203D0C9E204D43B7380CBD6F632AC1EAD87C8B8F77C5E24C62"
@@ -16,7 +16,7 @@ inline constexpr std::string_view TestPrivateExponent =
     "921B11E5CEEF1D07B29F7EAD63B754279085B809C3D42D4D851738184F729044"
     "09BC0F6E1010E21D06FB1AFC235199BA98BD93E5E809F84262438F8FC0A17D91";
 
-/// Lets the program open catalogues of the test key. Needs a HomeFolder.
+/// Stores the test key in the settings, so that the program can open these catalogues. Needs a HomeFolder.
 inline void UseTestKey() {
   using namespace meshlo;
   TRegIniFile store(u"Software\\Corvalis\\Shared");
@@ -28,7 +28,7 @@ using Texts = std::map<std::string, std::string>;
 
 inline const std::string Utf8Header = "Language: test\ncontent-type: text/plain; charset=utf-8\n";
 
-/// `swapped`: as a machine of the other byte order writes it.
+/// `swapped`: in the other byte order
 inline std::vector<std::byte> MakeCatalogue(const Texts& texts, const std::string& header = Utf8Header,
                                             bool swapped = false) {
   Texts all = texts;
@@ -51,7 +51,7 @@ inline std::vector<std::byte> MakeCatalogue(const Texts& texts, const std::strin
   return stream.Take();
 }
 
-inline std::vector<std::byte> Encipher(std::vector<std::byte> content, const std::string& keyDigits) {
+inline std::vector<std::byte> Encrypt(std::vector<std::byte> content, const std::string& keyDigits) {
   using meshlo::TBigInteger;
   const auto block = TBigInteger::FromBytes(std::as_bytes(std::span(keyDigits)))
                          .PowMod(TBigInteger::FromHex(TestPrivateExponent), TBigInteger::FromHex(TestModulus))
@@ -69,6 +69,6 @@ inline std::vector<std::byte> Encipher(std::vector<std::byte> content, const std
   return stream.Take();
 }
 
-inline std::vector<std::byte> Encipher(std::vector<std::byte> content) {
-  return Encipher(std::move(content), "0123456789ABCDEF0123456789abcdef");
+inline std::vector<std::byte> Encrypt(std::vector<std::byte> content) {
+  return Encrypt(std::move(content), "0123456789ABCDEF0123456789abcdef");
 }

@@ -20,21 +20,21 @@ class Translation : public testing::Test {
   void Write(StringView language, const Texts& texts, const std::string& header = Utf8Header) {
     const String folder = home_.File(language) + u"/LC_MESSAGES/";
     ForceDirectories(folder);
-    ReplaceFile(folder + u"default.moe", Encipher(MakeCatalogue(texts, header)));
+    ReplaceFile(folder + u"default.moe", Encrypt(MakeCatalogue(texts, header)));
   }
   void Use(StringView language) { instance_.UseLanguage(home_.File(u""), language); }
 };
 
 }  // namespace
 
-TEST_F(Translation, LooksUpWholeMessages) {
+TEST_F(Translation, TranslatesWholeMessages) {
   Write(u"de", {{"Error|one\ntwo", "Fehler|eins\nzwei"}, {"-", "x"}, {"\xC3\xA4", "ae"}, {"Gain", "[Gain]"}});
   Write(u"nm", {{"Gain", "[Gain]"}});
   Use(u"de.UTF-8");
   EXPECT_EQ(instance_.Language(), u"de");
   EXPECT_EQ(instance_.gettext(u"Error|one\r\ntwo"), u"Fehler|eins\r\nzwei");
   EXPECT_EQ(instance_.gettext(u"a\nb"), u"a\r\nb");
-  EXPECT_EQ(instance_.gettext(u""), u"") << "not the header";
+  EXPECT_EQ(instance_.gettext(u""), u"") << "must not return the header";
   EXPECT_EQ(instance_.gettext(u"-"), u"-");
   EXPECT_EQ(instance_.gettext(u"ä"), u"ae");
   EXPECT_EQ(instance_.gettext(u"Gain"), u"Gain") << "not translated yet";
@@ -45,9 +45,9 @@ TEST_F(Translation, LooksUpWholeMessages) {
   EXPECT_EQ(instance_.gettext(u"ä"), u"ä");
 }
 
-TEST_F(Translation, TellsOfNewLanguagesAndSwitchesItsDomain) {
+TEST_F(Translation, ReportsNewLanguagesAndSwitchesDomains) {
   Write(u"de", {{"Gain", "Pegel"}});
-  ReplaceFile(home_.File(u"de/LC_MESSAGES/other.moe"), Encipher(MakeCatalogue({{"Gain", "Gewinn"}})));
+  ReplaceFile(home_.File(u"de/LC_MESSAGES/other.moe"), Encrypt(MakeCatalogue({{"Gain", "Gewinn"}})));
   std::vector<String> languages;
   instance_.LanguageListeners.push_back([&languages](const String& language) { languages.push_back(language); });
   Use(u"de.UTF-8");
@@ -61,7 +61,7 @@ TEST_F(Translation, TellsOfNewLanguagesAndSwitchesItsDomain) {
   EXPECT_EQ(instance_.gettext(u"Gain"), u"Ertrag");
 }
 
-TEST_F(Translation, KeepsTheTextsWhereACatalogueIsNoUse) {
+TEST_F(Translation, IgnoresUnusableCatalogues) {
   Write(u"de", {{"Gain", "Pegel"}}, "Content-Type: text/plain; charset=ISO-8859-1\n");
   Write(u"fr", {{"Gain", "Gagner"}});
   const String broken = home_.File(u"it/LC_MESSAGES/");
@@ -75,7 +75,7 @@ TEST_F(Translation, KeepsTheTextsWhereACatalogueIsNoUse) {
   EXPECT_EQ(instance_.gettext(u"Gain"), u"Gagner");
 }
 
-TEST_F(Translation, ChoosesTheFormOfAPlural) {
+TEST_F(Translation, ChoosesPluralForms) {
   Write(u"pl", {{std::string("file\0files", 10), std::string("plik\0pliki\0plików", 18)}});
   Use(u"pl");
   const auto files = [&](int count) { return instance_.ngettext(u"file", u"files", count); };
@@ -98,7 +98,7 @@ TEST_F(Translation, ChoosesTheFormOfAPlural) {
 TEST(PluralForm, FollowsTheLanguage) {
   struct {
     StringView Language;
-    std::string_view Forms;  // of 0, 1, 2, 4, 5, 11, 12, 19, 21, 22, 101, 102, 111
+    std::string_view Forms;  // for the counts 0, 1, 2, 4, 5, 11, 12, 19, 21, 22, 101, 102 and 111
   } const cases[] = {
       {u"en", "1011111111111"}, {u"pt", "1011111111111"}, {u"pt_BR", "0011111111111"}, {u"fr_FR", "0011111111111"},
       {u"ja", "0000000000000"}, {u"lv", "2011111101011"}, {u"ga", "2012222222222"},    {u"lt", "2011122201012"},
@@ -150,7 +150,7 @@ MESHLO_DEFINE_CLASS(TButton)
 
 }  // namespace
 
-TEST_F(Translation, WalksThroughComponents) {
+TEST_F(Translation, TranslatesComponents) {
   Write(u"de", {{"Gain", "Pegel"}, {"Zoom", "Lupe"}, {"Error", "Fehler"}});
   Use(u"de");
   const Owned<TWidget> form(New<TWidget>(nullptr));
@@ -176,7 +176,7 @@ TEST_F(Translation, WalksThroughComponents) {
   EXPECT_EQ(action->Caption, u"Pegel");
   EXPECT_EQ(action->Name, u"Gain");
   EXPECT_EQ(action->Label, u"Gain");
-  EXPECT_EQ(button->Caption, u"Gain") << "left to its action";
+  EXPECT_EQ(button->Caption, u"Gain") << "skipped because of its action";
   EXPECT_EQ(fixed->Caption, u"Gain");
   EXPECT_EQ(inner->Caption, u"Pegel");
   EXPECT_EQ(inner->Changes, 1);
@@ -189,7 +189,7 @@ TEST_F(Translation, WalksThroughComponents) {
   New<TButton>(form.get())->Caption = u"Zoom";
   instance_.TranslateComponent(*form);
   EXPECT_EQ(handled, 1);
-  EXPECT_EQ(action->Caption, u"Lupe") << "of the class that the handled one derives from";
+  EXPECT_EQ(action->Caption, u"Lupe") << "only the derived class has a handler";
   EXPECT_THROW(instance_.IgnoreClassProperty(TButton::Info, "label"), ETranslationUsage);
 
   inner->Caption = u"Error";

@@ -4,7 +4,7 @@
 
 using namespace meshlo;
 
-TEST(ValueText, ReadsCents) {
+TEST(ValueText, ParsesCents) {
   struct {
     StringView Text;
     double Value;
@@ -19,10 +19,10 @@ TEST(ValueText, ReadsCents) {
   for (const StringView text : {u"nothing", u"cents", u"50%", u"1/4"}) {
     EXPECT_FALSE(ParseRangedValueText(text, 1200, value, u"Cents", u"Cent", -1200, 1200)) << ToUtf8(text);
   }
-  EXPECT_EQ(value, -1) << "what is no number leaves the value alone";
+  EXPECT_EQ(value, -1) << "invalid text does not change the value";
 }
 
-TEST(ValueText, ReadsPercentages) {
+TEST(ValueText, ParsesPercentages) {
   struct {
     StringView Text;
     bool Bipolar;
