@@ -30,7 +30,7 @@ constexpr FileExtension FileExtensions[] = {{u"_x64.dylib", PluginKind::NativeEf
 /// Returns nullptr if the plug-in crashes. It will crash again when Meshlo loads it, and Meshlo reports that. The
 /// library stays loaded, because Meshlo needs it next.
 TVanticPlug* CreatePlug(const std::string& path, TVanticPlugHost& host) {
-  const KeptSignals signals;
+  const SavedSignalHandlers signals;
   void* const library = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) throw Exception("The plug-in could not be loaded: " + std::string(::dlerror()));
   auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName));
@@ -64,7 +64,7 @@ std::optional<PluginFile> FindInstalled(const std::string& name) {
         LocatePlugin(scanner.Installed.Folders.Database, scanner.SearchPaths, info, PluginBits::Bits64, kind),
         identity);
     // A relative path would be a file of that name in the current folder, which is not an installed plug-in.
-    if (IsWholePath(path)) return PluginFile{kind, name, ToUtf8(path)};
+    if (IsUnambiguousPath(path)) return PluginFile{kind, name, ToUtf8(path)};
   }
   return {};
 }

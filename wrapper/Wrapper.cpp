@@ -63,13 +63,13 @@ bool TVanticWrapper::IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedI
 /// Replaces the hosted plug-in. If the new one cannot be loaded, returns false and changes nothing. savedId: the unique
 /// ID in the saved state, or 0 if it is unknown.
 bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
-  const KeptSignals signals;
+  const SavedSignalHandlers signals;
   const During creating(creating_, true);
   const TPluginFormat* const format = FormatOf(record.Kind, PluginFolder);
   // Reject relative paths. A project may come with a library of its own, which must not be loaded just because it is in
   // the current folder.
   const String path = GetRecordText(record.Path);
-  const bool isAnywhere = format && format->Has(FormatFlag::FileBased) && !IsWholePath(path);
+  const bool isAnywhere = format && format->Has(FormatFlag::FileBased) && !IsUnambiguousPath(path);
   auto plugin = format && !isAnywhere ? format->CreatePlugin(&hostIf_, record, settings_) : nullptr;
   if (!plugin || !plugin->Valid || plugin->HasFailed()) {
     const String reason = plugin       ? plugin->ErrorText
@@ -251,8 +251,8 @@ bool TVanticWrapper::LoadState(TStream& stream) {
 }
 
 /// Restores settings that a plug-in leaves out of its own state, from the parameter values that are saved beside it.
-/// Skips parameters that select a program, because that would replace the state, and those that follow MIDI, because the
-/// pitch wheel or a pedal would stay in its saved position.
+/// Skips parameters that select a program, because that would replace the state, and those that follow MIDI, because
+/// the pitch wheel or a pedal would stay in its saved position.
 void TVanticWrapper::RestoreOmittedSettings(std::span<const float> values) {
   constexpr float tolerance = 1e-6f;
   constexpr std::int32_t noSetting = ParamFlag::ReadOnly | ParamFlag::SelectsProgram | ParamFlag::FollowsMidi;

@@ -131,7 +131,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void EndVoices();
   std::int64_t VoiceValue(std::int64_t hostVoice, std::int64_t query);
 
-  const GuardOfHost guard_{reinterpret_cast<const GuardServices*>(Request(HostRequest::GuardServices))};
+  const HostGuard guard_{reinterpret_cast<const GuardServices*>(Request(HostRequest::GuardServices))};
   TPlugInfo info_{};
   std::string shortName_ = "Vantic Wrapper";
   WrapperHost hostIf_{*this};

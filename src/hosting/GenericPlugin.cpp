@@ -112,8 +112,8 @@ TGenericPlugin::~TGenericPlugin() {
   generic::IPlugin* plug = std::exchange(plug_, nullptr);
   if (HasFailed()) {
     // The failed plug-in may have left threads running, so its library and its host object stay in memory.
-    LeaveBehind(hostObject_.release());
-    LeaveBehind(plug);
+    KeepUntilExit(hostObject_.release());
+    KeepUntilExit(plug);
     return;
   }
   if (!plug) {

@@ -110,7 +110,7 @@ void TVanticPlugin::LoadPlugin(bool useSdkLibrary) {
   const String path = GetRecordText(Record.Path);
   const auto tag = AddressOf(this);
   {
-    const KeptSignals signals;
+    const SavedSignalHandlers signals;
     const During loading(loading_, true);
     plug_ = Call([&] {
       return path.empty() ? module_.CreateHostedPlugin(engine_.get(), *this)
@@ -156,8 +156,8 @@ TVanticPlugin::~TVanticPlugin() {
     // The plug-in may still have running threads or unfinished calls, so its library, the plug-in and the host object
     // are never deleted.
     engine_->Orphan();
-    LeaveBehind(engine_.release());
-    LeaveBehind(plug);
+    KeepUntilExit(engine_.release());
+    KeepUntilExit(plug);
   }
 }
 

@@ -185,7 +185,7 @@ bool DirectoryExists(StringView path) {
   return Stat(path, info) && S_ISDIR(info.st_mode);
 }
 
-bool IsWholePath(StringView path) {
+bool IsUnambiguousPath(StringView path) {
   if (!path.starts_with(u'/')) return false;
   fs::path place;
   // Check after each element, because the canonical form of a path like /proc/self/cwd/file no longer contains /proc.

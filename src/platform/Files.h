@@ -23,7 +23,7 @@ bool FileExistsNotDir(StringView path);
 bool DirectoryExists(StringView path);
 /// Returns whether the path leads to the same file in every process. Relative paths do not, nor do paths through /proc
 /// or /dev. Such a path could lead to the current folder, and so to a library that came with a project.
-bool IsWholePath(StringView path);
+bool IsUnambiguousPath(StringView path);
 /// Returns the size of a file, or 0 if it cannot be opened.
 std::int64_t FileSizeByName(StringView path);
 /// Returns whether the name of a file begins with a dot. Returns false if the file does not exist.

@@ -232,23 +232,23 @@ const GuardServices* OwnGuardServices() {
   return outer ? outer : &own;
 }
 
-KeptSignals::KeptSignals() {
+SavedSignalHandlers::SavedSignalHandlers() {
   GuardedCall([] {});  // the first guarded call installs the handlers
   for (std::size_t i = 0; i < GuardedSignals.size(); ++i) sigaction(GuardedSignals[i], nullptr, &handlers_[i]);
 }
-KeptSignals::~KeptSignals() {
+SavedSignalHandlers::~SavedSignalHandlers() {
   for (std::size_t i = 0; i < GuardedSignals.size(); ++i) sigaction(GuardedSignals[i], &handlers_[i], nullptr);
 }
 
-GuardOfHost::GuardOfHost(const GuardServices* services) : services_(services) { Follow(true); }
-GuardOfHost::~GuardOfHost() { Follow(false); }
+HostGuard::HostGuard(const GuardServices* services) : services_(services) { Register(true); }
+HostGuard::~HostGuard() { Register(false); }
 
-void GuardOfHost::Follow(bool comes) {
+void HostGuard::Register(bool adding) {
   static std::mutex lock;
   static auto& hosts = *new std::vector<const GuardServices*>;  // an entry for each plug-in
   if (!services_) return;
   const std::scoped_lock locked(lock);
-  if (comes) {
+  if (adding) {
     hosts.push_back(services_);
   } else {
     hosts.erase(std::ranges::find(hosts, services_));
@@ -256,14 +256,14 @@ void GuardOfHost::Follow(bool comes) {
   services.store(hosts.empty() ? nullptr : hosts.back(), std::memory_order_release);
 }
 
-void LeaveBehind(const void* object) {
+void KeepUntilExit(const void* object) {
   if (!object) return;
   static std::mutex lock;
   static auto& objects = *new std::vector<const void*>;
   const std::scoped_lock locked(lock);
   objects.push_back(object);
   Dl_info library;
-  if (objects.size() == 1 && ::dladdr(reinterpret_cast<const void*>(&LeaveBehind), &library)) {
+  if (objects.size() == 1 && ::dladdr(reinterpret_cast<const void*>(&KeepUntilExit), &library)) {
     ::dlopen(library.dli_fname, RTLD_NOW | RTLD_NOLOAD | RTLD_NODELETE);
   }
 }

@@ -35,12 +35,12 @@ void EndGuardedCalls();
 
 /// Restores the handlers of these signals when the block ends. Use it while a plug-in is being loaded: if the plug-in
 /// replaced them by handlers of its own, guarded calls would no longer work.
-class KeptSignals {
+class SavedSignalHandlers {
  public:
-  KeptSignals();
-  ~KeptSignals();
-  KeptSignals(const KeptSignals&) = delete;
-  KeptSignals& operator=(const KeptSignals&) = delete;
+  SavedSignalHandlers();
+  ~SavedSignalHandlers();
+  SavedSignalHandlers(const SavedSignalHandlers&) = delete;
+  SavedSignalHandlers& operator=(const SavedSignalHandlers&) = delete;
 
  private:
   std::array<struct sigaction, GuardedSignals.size()> handlers_;
@@ -52,16 +52,16 @@ const GuardServices* OwnGuardServices();
 /// Makes the library of a plug-in use the guard of its host instead of its own signal handlers. Each plug-in has one of
 /// these. The library may serve several hosts, which may be unloaded before it. It uses the guard of the latest one,
 /// and its own signal handlers when none is left.
-class GuardOfHost {
+class HostGuard {
  public:
   /// services: nullptr if the host has no guard to share
-  explicit GuardOfHost(const GuardServices* services);
-  ~GuardOfHost();
-  GuardOfHost(const GuardOfHost&) = delete;
-  GuardOfHost& operator=(const GuardOfHost&) = delete;
+  explicit HostGuard(const GuardServices* services);
+  ~HostGuard();
+  HostGuard(const HostGuard&) = delete;
+  HostGuard& operator=(const HostGuard&) = delete;
 
  private:
-  void Follow(bool comes);
+  void Register(bool adding);
 
   const GuardServices* const services_;
 };
@@ -98,7 +98,7 @@ bool TryGuardedCall(Function&& function) {
 /// Keeps an object until the process ends, because a plug-in that has failed may still use it. The object can also be
 /// the plug-in itself. This library then stays loaded as well, because the plug-in may call its code. The object is
 /// recorded, so that leak checkers do not report it. nullptr is ignored.
-void LeaveBehind(const void* object);
+void KeepUntilExit(const void* object);
 
 /// For functions that are called by foreign code, which exceptions must not reach. If `function` fails, for example
 /// because it was given an invalid pointer, a default value is returned.

@@ -136,7 +136,7 @@ TModularPlugin* TMeshloPlug::LoadModule(const TSavedModule& saved) {
 
   plugin.Info = MakePluginRecord(kind, {}, {});
   if (IsNativeKind(kind)) {
-    if (!IsWholePath(file) || !FileExistsNotDir(file)) {
+    if (!IsUnambiguousPath(file) || !FileExistsNotDir(file)) {
       const String found = ResolvePluginFile(kind, name);
       if (!found.empty()) file = found;  // else the message names the old place
     }

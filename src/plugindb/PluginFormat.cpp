@@ -27,7 +27,7 @@ String TPluginFormat::GetPluginNameFromFile(StringView fileName) const { return 
 
 bool TPluginFormat::PluginFileExists(const TPluginFileInfo& file) const {
   if (!Has(FormatFlag::FileBased)) return true;
-  if (!IsWholePath(file.FileName)) return false;
+  if (!IsUnambiguousPath(file.FileName)) return false;
   return FileExistsNotDir(file.FileName) || (Has(FormatFlag::Bundles) && DirectoryExists(file.FileName));
 }
 

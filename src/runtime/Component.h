@@ -63,11 +63,11 @@ class TWatch : WatchLink {
 /// Iterates over the components that a list held when the loop began, and skips those that have been deleted since. Use
 /// it for loops whose steps may delete components:
 ///
-///   for (TMenuItem* item : StillThere(items_)) item->InitiateAction();
+///   for (TMenuItem* item : DeletionSafeList(items_)) item->InitiateAction();
 template <class T>
-class StillThere {
+class DeletionSafeList {
  public:
-  explicit StillThere(const std::vector<T*>& list) : watches_(list.begin(), list.end()) {}
+  explicit DeletionSafeList(const std::vector<T*>& list) : watches_(list.begin(), list.end()) {}
 
   class Iterator {
    public:
@@ -99,16 +99,16 @@ class StillThere {
 /// Like During, for a variable in a component that a handler may delete before the block ends. The variable is restored
 /// only if the component still exists.
 template <class T>
-class DuringLife {
+class DeletionSafeDuring {
  public:
   template <class Value>
-  DuringLife(TComponent* owner, T& variable, Value&& value)
+  DeletionSafeDuring(TComponent* owner, T& variable, Value&& value)
       : alive_(owner), variable_(variable), oldValue_(std::exchange(variable, std::forward<Value>(value))) {}
-  ~DuringLife() {
+  ~DeletionSafeDuring() {
     if (alive_) variable_ = std::move(oldValue_);
   }
-  DuringLife(const DuringLife&) = delete;
-  DuringLife& operator=(const DuringLife&) = delete;
+  DeletionSafeDuring(const DeletionSafeDuring&) = delete;
+  DeletionSafeDuring& operator=(const DeletionSafeDuring&) = delete;
 
  private:
   const TWatch<TComponent> alive_;

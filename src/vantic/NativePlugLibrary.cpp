@@ -32,7 +32,7 @@ String SdkLibraryName(StringView path) {
 
 TVanticPlug* LoadNativePlugLibrary(StringView path, std::int64_t tag, TVanticPlugHost& host, LibraryHandle& library,
                                    bool useSdkLibrary, bool forceAdapters) {
-  if (!IsWholePath(path)) return nullptr;
+  if (!IsUnambiguousPath(path)) return nullptr;
   {
     // This block frees `name` before the plug-in is called. If the plug-in crashes, the guard leaves without unwinding.
     const String name = useSdkLibrary ? SdkLibraryName(path) : String(path);

@@ -37,7 +37,7 @@ class PluginRef {
     if (T* object = std::exchange(object_, nullptr)) TryGuardedCall([&] { object->release(); });
   }
   /// Gives up the reference without releasing it, because the plug-in must not be called any more.
-  void Leave() { LeaveBehind(std::exchange(object_, nullptr)); }
+  void Leave() { KeepUntilExit(std::exchange(object_, nullptr)); }
   T* Get() const { return object_; }
   T* operator->() const { return object_; }
   explicit operator bool() const { return object_ != nullptr; }

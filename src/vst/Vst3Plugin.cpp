@@ -80,7 +80,7 @@ TVST3Plugin::~TVST3Plugin() {
     Unload(true);
   }
   hostObject_->Detach();
-  if (HasFailed()) LeaveBehind(hostObject_.release());
+  if (HasFailed()) KeepUntilExit(hostObject_.release());
   Log(u"Finished (TVST3Plugin.Destroy)", -1);
 }
 
@@ -233,7 +233,7 @@ void TVST3Plugin::Abandon() {
   runLoop_->Close();
   const auto leave = [](auto&... interfaces) { (interfaces.Leave(), ...); };
   leave(component_, processor_, controller_, componentPoint_, controllerPoint_, unitInfo_, midiMapping_, programData_);
-  LeaveBehind(std::exchange(module_, nullptr));
+  KeepUntilExit(std::exchange(module_, nullptr));
 }
 
 void TVST3Plugin::Unload(bool terminate) {

@@ -27,7 +27,7 @@ struct TVST3RunLoop::Source : std::enable_shared_from_this<Source> {
     if (Loop->MayCall()) {
       TryGuardedCall([&] { Handler->release(); });
     } else {
-      LeaveBehind(Handler);
+      KeepUntilExit(Handler);
     }
   }
   Source(const Source&) = delete;

@@ -212,8 +212,8 @@ void TVSTPlugin::Unload() {
   if (effect_ && HasFailed()) {
     // The failed plug-in may have left threads running. It stays in memory, but no longer has access to this object.
     effect_->resvd1 = Closed;
-    LeaveBehind(std::exchange(effect_, nullptr));
-    LeaveBehind(std::exchange(bundle_, nullptr));
+    KeepUntilExit(std::exchange(effect_, nullptr));
+    KeepUntilExit(std::exchange(bundle_, nullptr));
     return;
   }
   if (effect_) Close(*effect_);

@@ -94,7 +94,7 @@ void TCustomAction::SetChecked(bool value) {
   const During checking(checking_, true);
   checked_ = value;
   if (value && GroupIndex > 0 && list_) {
-    for (TCustomAction* other : StillThere(list_->actions_)) {
+    for (TCustomAction* other : DeletionSafeList(list_->actions_)) {
       if (other != this && other->GroupIndex == GroupIndex) other->SetChecked(false);
     }
   }
@@ -151,7 +151,7 @@ void TCustomActionList::SetImages(TCustomImageList* value) {
 
 void TCustomActionList::Change() {
   OnChange(this);
-  for (TCustomAction* action : StillThere(actions_)) action->OnChange(action);
+  for (TCustomAction* action : DeletionSafeList(actions_)) action->OnChange(action);
 }
 
 bool TCustomActionList::IsShortCut(TWMKey& message) {

@@ -67,7 +67,7 @@ void TMargins::SetControlBounds(int left, int top, int width, int height, bool a
     height -= Top() + Bottom();
   }
   if (!aligning) return c.SetBounds(left, top, width, height);
-  const DuringLife keepAnchors(&c, c.AligningBounds, true);
+  const DeletionSafeDuring keepAnchors(&c, c.AligningBounds, true);
   const auto placing = c.HoldState(csAligning);
   c.SetBounds(left, top, width, height);
 }

@@ -17,7 +17,7 @@ void TCustomDockForm::Create(TComponent* owner) {
 void TCustomDockForm::Dispatch(TMessage& message) {
   Super::Dispatch(message);
   if (message.Msg != CM_VISIBLECHANGED || IsDestroying()) return;
-  for (TControl* client : StillThere(DockClients())) client->SetVisible(GetVisible());
+  for (TControl* client : DeletionSafeList(DockClients())) client->SetVisible(GetVisible());
 }
 
 void TCustomDockForm::AlignControls(TControl* control, TRect& rect) {

@@ -216,7 +216,7 @@ void TDockTree::ResetBounds() {
   // Handlers may undock or free a control, or free the site.
   const TControlWatch alive(&site_);
   {
-    const DuringLife placing(&site_, placing_, true);
+    const DeletionSafeDuring placing(&site_, placing_, true);
     for (const auto& [control, bounds] : places) {
       if (FindZone(control)) control->SetBoundsRect(bounds);
       if (!alive) return;

@@ -49,7 +49,7 @@ TControl* TDragDockObject::FindTarget(TPoint screenPoint) {
   // The Ctrl key turns docking off, or on if AutoDragDocking is not set.
   if (!Control || IsKeyDown(VK_CONTROL) == Application->AutoDragDocking) return nullptr;
   TWinControl* found = nullptr;
-  for (TWinControl* site : StillThere(TWinControl::DockSites())) {
+  for (TWinControl* site : DeletionSafeList(TWinControl::DockSites())) {
     if (!CanDockIn(site, Control, screenPoint)) continue;
     // Of several sites in one window, the newest is the inner one.
     if (!found || WindowOrder(site) <= WindowOrder(found)) found = site;

@@ -216,7 +216,7 @@ void TMenuItem::VerifyGroupIndex(int position, std::uint8_t value) {
 
 void TMenuItem::UncheckSiblings() {
   if (!parent_) return;
-  for (TMenuItem* sibling : StillThere(parent_->items_)) {
+  for (TMenuItem* sibling : DeletionSafeList(parent_->items_)) {
     if (sibling != this && sibling->radioItem_ && sibling->groupIndex_ == groupIndex_) sibling->SetChecked(false);
   }
 }
@@ -289,7 +289,7 @@ void TMenuItem::InitiateAction() {
 }
 
 void TMenuItem::InitiateActions() {
-  for (TMenuItem* item : StillThere(items_)) item->InitiateAction();
+  for (TMenuItem* item : DeletionSafeList(items_)) item->InitiateAction();
 }
 
 void TMenuItem::SetAction(TCustomAction* value) {

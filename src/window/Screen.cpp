@@ -29,7 +29,7 @@ void TScreen::Create(TComponent* owner) {
 void TScreen::DisplaysChanged(TEventData& event) {
   if (event.Kind != FiredEvent) return;
   RefreshMonitors();
-  for (TCustomForm* form : StillThere(customForms_)) form->DisplaysChanged();
+  for (TCustomForm* form : DeletionSafeList(customForms_)) form->DisplaysChanged();
 }
 
 void TScreen::Destroy() {

@@ -71,7 +71,7 @@ void TScrollingWinControl::Dispatch(TMessage& message) {
 void TScrollingWinControl::WMSize(TMessage& message) {
   const TControlWatch self(this);
   {
-    const DuringLife keepRanges(this, autoRangeLevel_, autoRangeLevel_ + 1);
+    const DeletionSafeDuring keepRanges(this, autoRangeLevel_, autoRangeLevel_ + 1);
     Super::Dispatch(message);
     if (!self) return;
     const std::uint64_t state = message.WParam;

@@ -140,10 +140,10 @@ TControl* TWinControl::GetControl(int index) const {
   return i < controls_.size() ? controls_[i] : winControls_.at(i - controls_.size());
 }
 
-StillThere<TControl> TWinControl::Children() const {
+DeletionSafeList<TControl> TWinControl::Children() const {
   std::vector<TControl*> all(controls_);
   all.insert(all.end(), winControls_.begin(), winControls_.end());
-  return StillThere(all);
+  return DeletionSafeList(all);
 }
 
 bool TWinControl::ContainsControl(const TControl* control) const {

@@ -81,7 +81,7 @@ class TWinControl : public TControl {
   int ControlCount() const { return static_cast<int>(controls_.size() + winControls_.size()); }
   TControl* GetControl(int index) const;
   /// Returns all children, for loops that may free or move any of them.
-  StillThere<TControl> Children() const;
+  DeletionSafeList<TControl> Children() const;
   const std::vector<TControl*>& ControlList() const { return controls_; }
   const std::vector<TWinControl*>& WinControlList() const { return winControls_; }
   bool ContainsControl(const TControl* control) const;

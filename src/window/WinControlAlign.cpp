@@ -104,7 +104,7 @@ void TWinControl::AlignControls(TControl* control, TRect& rect) {
   AlignQueue* outer = alignQueue_ ? alignQueue_ : Parent() ? Parent()->alignQueue_ : nullptr;
   const TControlWatch self(this);  // handlers may free this control or any child
   const TWatch first(control);
-  const DuringLife queued(this, alignQueue_, outer ? outer : &own);
+  const DeletionSafeDuring queued(this, alignQueue_, outer ? outer : &own);
 
   AdjustClientRect(rect);
   for (const TAlign align : {alTop, alBottom, alLeft, alRight, alClient, alCustom, alNone}) {
@@ -237,7 +237,7 @@ void TWinControl::ProcessAlignQueue(AlignQueue& queue) {
 void TWinControl::RequestAlign() {
   TWinControl* parent = Parent();
   if (!parent || parent->alignQueue_ || !alignQueue_) return Super::RequestAlign();
-  const DuringLife lent(parent, parent->alignQueue_, alignQueue_);
+  const DeletionSafeDuring lent(parent, parent->alignQueue_, alignQueue_);
   Super::RequestAlign();
 }
 
@@ -372,7 +372,7 @@ void TWinControl::ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth
 
 void TWinControl::DoFlipChildren() {
   const int width = ClientWidth();
-  const StillThere<TControl> children = Children();
+  const DeletionSafeList<TControl> children = Children();
   for (TControl* child : children) {
     if (FlipsChild(child)) child->SetLeft(width - child->Width() - child->Left());
   }

@@ -46,14 +46,14 @@ BridgeHandle TWinControl::ViewAbove(const TWinControl* child) const {
 void TWinControl::DestroyHandle() {
   if (!HandleAllocated()) return;
   const TControlWatch self(this);
-  for (TWinControl* child : StillThere(winControls_)) child->DestroyHandle();
+  for (TWinControl* child : DeletionSafeList(winControls_)) child->DestroyHandle();
   if (self) Super::DestroyHandle();
 }
 
 void TWinControl::DisposeHandle() {
   if (dropTarget_ && HandleAllocated()) meshlo::DragDrop().RevokeDragDrop(Handle());
   const TControlWatch self(this);
-  for (TWinControl* child : StillThere(winControls_)) {
+  for (TWinControl* child : DeletionSafeList(winControls_)) {
     if (child->HandleAllocated()) child->DestroyWindowHandle();
   }
   if (self) Super::DisposeHandle();
@@ -87,7 +87,7 @@ void TWinControl::UpdateShowing() {
   if (showing) {
     if (!HandleAllocated()) CreateHandle();
     if (!self) return;
-    for (TWinControl* child : StillThere(winControls_)) {
+    for (TWinControl* child : DeletionSafeList(winControls_)) {
       if (child->Parent() == this) child->UpdateShowing();
     }
   }

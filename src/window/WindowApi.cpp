@@ -101,7 +101,7 @@ void ShowWindow(BridgeHandle window, int command) {
   if (!form) return;
   if (command == SW_HIDE) return form->Hide();
   const bool quietly = command == SW_SHOWNOACTIVATE || command == SW_SHOWMINNOACTIVE;
-  const DuringLife activates(form, form->ActivatesWhenShown, form->ActivatesWhenShown && !quietly);
+  const DeletionSafeDuring activates(form, form->ActivatesWhenShown, form->ActivatesWhenShown && !quietly);
   form->Show();
 }
 

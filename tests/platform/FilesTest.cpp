@@ -70,7 +70,7 @@ TEST(Files, RecognisesPathsThatDependOnTheProcess) {
                                            {u"/usr/../proc/self/cwd/helper.so", false},
                                            {u"/dev/fd/../cwd/helper.so", false},
                                            {folder.File(u"process/cwd/helper.so"), false}};
-  for (const auto& [path, expected] : paths) EXPECT_EQ(IsWholePath(path), expected) << ToUtf8(path);
+  for (const auto& [path, expected] : paths) EXPECT_EQ(IsUnambiguousPath(path), expected) << ToUtf8(path);
 }
 
 TEST(Files, MakesUniqueNamesByNumber) {

@@ -38,7 +38,7 @@ void TQuickCustomTabSelector::Loaded() {
 void TQuickCustomTabSelector::ChangeScale(int m, int d) {
   const TControlWatch self(this);
   if (m != d) {
-    const DuringLife placed(this, arranging_, true);
+    const DeletionSafeDuring placed(this, arranging_, true);
     for (int* length : {&textSpacing_, &btnGap_, &maxWidth_}) *length = MulDiv(*length, m, d);
     Super::ChangeScale(m, d);
   }
@@ -210,7 +210,7 @@ TQuickCustomTabSelector::TTabShape TQuickCustomTabSelector::ShapeOf(bool first, 
 void TQuickCustomTabSelector::Arrange() {
   if (arranging_ || IsLoading() || IsDestroying()) return;
   const TControlWatch self(this);
-  const DuringLife arranging(this, arranging_, true);
+  const DeletionSafeDuring arranging(this, arranging_, true);
   UpdateTabs();
   std::vector<TQuickBtn*> tabs;
   for (int i = 0; i < TabCount(); ++i) {

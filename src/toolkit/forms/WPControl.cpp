@@ -100,7 +100,7 @@ void TWPControl::SetBounds(int left, int top, int width, int height) {
 void TWPControl::PlaceDockedForms(int oldWidth, int oldHeight) {
   const int dx = Width() - oldWidth, dy = Height() - oldHeight;
   if (dx == 0 && dy == 0) return;
-  for (TWinControl* child : StillThere(WinControlList())) {
+  for (TWinControl* child : DeletionSafeList(WinControlList())) {
     auto* form = dynamic_cast<TCustomWPForm*>(child);
     if (!form || !form->ScreenSnap || form->Align() != alNone || form->Maximized()) continue;
     const bool resizable = form->IsSizeable() && !form->Captionized();
@@ -152,7 +152,7 @@ void TWPControlForm::Dispatch(TMessage& message) {
     case CM_MOUSEWHEEL: {
       if (message.Result != 0 || (ControlState & csForwardingWheel)) return Super::Dispatch(message);
       const TControlWatch self(this);
-      const DuringLife forwarding(this, ControlState, ControlState | csForwardingWheel);
+      const DeletionSafeDuring forwarding(this, ControlState, ControlState | csForwardingWheel);
       if (!GetCaptureControl()) {
         ForwardMouseWheel(this, message, true);
         if (self && message.Result == 0) {

@@ -323,7 +323,7 @@ TPoint TCustomWPForm::SnapPosition(TPoint position) {
 }
 
 void TCustomWPForm::ShowNoActivate() {
-  const DuringLife quietly(this, ActivatesWhenShown, false);
+  const DeletionSafeDuring quietly(this, ActivatesWhenShown, false);
   Show();
 }
 
@@ -334,7 +334,7 @@ void TCustomWPForm::DeactivateChild() {
 }
 
 void TCustomWPForm::DeactivateOtherChildForms(TWinControl* panel, TCustomWPForm* except) {
-  for (TWinControl* child : StillThere(panel->WinControlList())) {
+  for (TWinControl* child : DeletionSafeList(panel->WinControlList())) {
     auto* form = dynamic_cast<TCustomWPForm*>(child);
     if (form && form != except && form->Active()) form->DeactivateChild();
   }

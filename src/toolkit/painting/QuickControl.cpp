@@ -262,8 +262,8 @@ bool IsQuickControlHidden(const TControl* control) {
 
 void SetBoundsAligning(TControl* control, int left, int top, int width, int height) {
   if (!control->Parent() || !control->Parent()->AlignDisabled()) return control->SetBounds(left, top, width, height);
-  const DuringLife state(control, control->ControlState, control->ControlState | csAligning);
-  const DuringLife bounds(control, control->AligningBounds, true);
+  const DeletionSafeDuring state(control, control->ControlState, control->ControlState | csAligning);
+  const DeletionSafeDuring bounds(control, control->AligningBounds, true);
   control->SetBounds(left, top, width, height);
 }
 

@@ -330,7 +330,7 @@ void PaintQuickHost(TWinControl* host, TDIB& image) {
 
 void PaintQuickControlToDIB(TControl* control, TDIB& image, std::int32_t x, std::int32_t y) {
   if (!QuickCanvasOf(control)) return;
-  const DuringLife copy(control, control->ControlState, control->ControlState | csPaintCopy);
+  const DeletionSafeDuring copy(control, control->ControlState, control->ControlState | csPaintCopy);
   const ImagePart part(image, {x, y}, control->GetRepaintRect());
   PaintItemInto(control, TQuickPaintItem::Plain, image);
 }

@@ -133,7 +133,7 @@ void TCustomVectorPanel::GetTabOrderList(std::vector<TWinControl*>& list) {
 
 void TCustomVectorPanel::CollapseSiblings() {
   if (!Has(sbCollapseOtherPanels) || !Parent()) return;
-  for (TWinControl* sibling : StillThere(Parent()->WinControlList())) {
+  for (TWinControl* sibling : DeletionSafeList(Parent()->WinControlList())) {
     auto* panel = dynamic_cast<TCustomVectorPanel*>(sibling);
     if (panel && panel != this && panel->Has(sbCollapsible)) panel->SetCollapsed(true);
   }

@@ -333,7 +333,7 @@ void TCustomVectorPanel::EnableChildrenStep() {
   constexpr std::uint32_t rest = 500;  // milliseconds
   if (timeGetTime() - lastScroll_ <= rest) return;
   UnregisterAnimation(WatchScrolling, this);
-  for (TControl* child : StillThere(std::exchange(disabledChildren_, {}))) child->SetEnabled(true);
+  for (TControl* child : DeletionSafeList(std::exchange(disabledChildren_, {}))) child->SetEnabled(true);
 }
 
 // --- The mouse

@@ -44,7 +44,7 @@ void TQuickLabel::Resize() {
 void TQuickLabel::ChangeScale(int m, int d) {
   const TControlWatch self(this);
   {
-    const DuringLife fixed(this, options_, TQuickLabelOptions(options_ & ~(loAutoSize | loAutoWidth)));
+    const DeletionSafeDuring fixed(this, options_, TQuickLabelOptions(options_ & ~(loAutoSize | loAutoWidth)));
     Super::ChangeScale(m, d);
   }
   if (self) AdjustBounds();

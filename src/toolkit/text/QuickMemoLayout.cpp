@@ -83,7 +83,7 @@ TRectD TQuickCustomMemo::LayoutRect(bool besideBar) {
 
 void TQuickCustomMemo::Relayout() {
   if (IsLoading() || IsDestroying() || layingOut_) return;
-  const DuringLife now(this, layingOut_, true);
+  const DeletionSafeDuring now(this, layingOut_, true);
   lineHeight_ = std::max(1, Has(qmSingleLine) ? Height() - 2 * marginY_ : QuickFont()->LineHeight());
   // With a final break, the index after the last character has a position, too.
   const String text = GetDisplayText(false) + u'\r';
