@@ -27,42 +27,22 @@ bool AreFloatsOf16Bits(TStream& stream, std::size_t count) {
   return true;
 }
 
-/// Fills the memory with floats. Infinities and NaNs become 0, so that they never reach filters or loudspeakers. Works
-/// in blocks, which are still in the cache when they are checked.
-template <class Fill>
-void FillWithFloats(std::span<std::byte> memory, Fill fill) {
-  constexpr std::size_t blockSize = 1 << 17;
-  while (!memory.empty()) {
-    const std::span<std::byte> block = memory.first(std::min(blockSize, memory.size()));
-    fill(block);
-    ZeroNonFinite(reinterpret_cast<float*>(block.data()), static_cast<int>(block.size() / sizeof(float)));
-    memory = memory.subspan(block.size());
-  }
-}
-
 std::shared_ptr<TMappedFile> MapFile(int file, std::int64_t leastSize) {
   auto mapped = std::make_shared<TMappedFile>(file);
   if (static_cast<std::int64_t>(mapped->Bytes().size()) < leastSize) throw EReadError("The file was cut short");
   return mapped;
 }
 
+/// Reads floats. Infinities and NaNs become 0, so that they never reach filters or loudspeakers.
 void ReadFloats(std::span<std::byte> memory, TStream& stream) {
-  FillWithFloats(memory, [&](std::span<std::byte> block) {
+  std::vector<std::byte> block(1 << 16);
+  while (!memory.empty()) {
+    block.resize(std::min(block.size(), memory.size()));
     stream.ReadBuffer(block.data(), static_cast<std::int64_t>(block.size()));
-  });
-}
-
-/// Copies the floats from the mapped file, which is quicker than reading the stream.
-void CopyFloats(std::span<std::byte> memory, int file, std::int64_t position) {
-  const auto mapped = MapFile(file, position + static_cast<std::int64_t>(memory.size()));
-  const std::byte* source = mapped->Bytes().data() + position;
-  const bool copied = TryGuardedCall([&] {
-    FillWithFloats(memory, [&](std::span<std::byte> block) {
-      std::memcpy(block.data(), source, block.size());
-      source += block.size();
-    });
-  });
-  if (!copied) throw EReadError("The file cannot be read");
+    ZeroNonFinite(reinterpret_cast<float*>(block.data()), static_cast<int>(block.size() / sizeof(float)));
+    std::ranges::copy(block, memory.begin());
+    memory = memory.subspan(block.size());
+  }
 }
 
 void ReadIntegers(std::span<std::byte> memory, const TWAVFormat& format, TStream& stream, std::int64_t position) {
@@ -121,7 +101,7 @@ void ReadWAVFrames(TWAVSample& sample, const TWAVFormat& format, TStream& stream
     return sample.MapFrames(MapFile(file, position + size), position, frames);
   const std::span<std::byte> memory = sample.NewFrames(frames);
   stream.SetPosition(position);
-  if (format.Tag == WaveFloat) return file >= 0 ? CopyFloats(memory, file, position) : ReadFloats(memory, stream);
+  if (format.Tag == WaveFloat) return ReadFloats(memory, stream);
   ReadIntegers(memory, format, stream, position);
 }
 
