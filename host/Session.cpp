@@ -145,17 +145,17 @@ std::vector<std::byte> Session::State() {
 
 std::vector<std::byte> Session::UnsavedState() {
   std::vector<std::byte> state = State();
-  if (WorkIn(state) == unchanged_) state.clear();
+  if (StateWithoutViews(state) == unchanged_) state.clear();
   return state;
 }
 
-void Session::SetUnchanged() { unchanged_ = WorkIn(State()); }
+void Session::SetUnchanged() { unchanged_ = StateWithoutViews(State()); }
 
 void Session::SaveState(std::span<const std::byte> state) {
   if (File.Path.empty()) return;
   const std::string before = File.Path;
   File.Save(state);
-  unchanged_ = WorkIn(state);
+  unchanged_ = StateWithoutViews(state);
   if (File.Path == before) return;
   const std::string news =
       "\"" + before + "\" was changed by another program. Your project was saved as \"" + File.Path + "\".";

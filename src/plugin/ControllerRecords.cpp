@@ -6,7 +6,7 @@ namespace meshlo {
 namespace {
 
 constexpr std::size_t NameSize = 260;
-constexpr std::size_t MostRecords = 4096;
+constexpr std::size_t MaxRecords = 4096;
 constexpr std::int32_t RecordListMark = -1;
 
 }  // namespace
@@ -20,7 +20,7 @@ TControllerRecords::Record& TControllerRecords::Find(std::uint64_t key) {
 }
 
 void TControllerRecords::ReadController(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
-  if (records_.size() >= MostRecords) return;
+  if (records_.size() >= MaxRecords) return;
   const TStateRecord<24> head(ref, chunk);
   Record& record = Find(head.Get<std::uint64_t>(4));
   record.Kind = head.Get<std::int32_t>(0);
@@ -43,7 +43,7 @@ void TControllerRecords::ReadController(const TChunkStreamRef& ref, const TChunk
 }
 
 void TControllerRecords::ReadExtra(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
-  if (records_.size() >= MostRecords) return;
+  if (records_.size() >= MaxRecords) return;
   const TStateRecord<32> extra(ref, chunk);
   Record& record = Find(extra.Get<std::uint64_t>(0));
   for (std::size_t i = 0; i < record.Extra.size(); ++i) record.Extra[i] = extra.Get<std::int32_t>(8 + 4 * i);

@@ -9,8 +9,8 @@
 
 namespace meshlo {
 
-/// The controls of an instance as old states keep them, when they belonged to the instance itself. Today they belong to
-/// the maker's controller plug-in, which reads them from its own state.
+/// The controls that old states stored for the instance itself. They now belong to the controller plug-in of the host's
+/// maker, which restores them from a state of its own.
 class TControllerRecords {
  public:
   struct Slot {
@@ -25,14 +25,14 @@ class TControllerRecords {
     std::array<Slot, 2> Slots;
     std::array<std::int32_t, 4> Extra{};
 
-    /// A control of two dimensions uses both slots.
+    /// Returns whether the control has two dimensions, and therefore uses both slots.
     bool HasSecondSlot() const { return Kind == 1; }
   };
 
   void ReadController(const TChunkStreamRef& ref, const TChunkInfo& chunk);
   void ReadExtra(const TChunkStreamRef& ref, const TChunkInfo& chunk);
   const std::vector<Record>& Records() const { return records_; }
-  /// The state from which the controller plug-in takes them over.
+  /// Writes the records as a state of the controller plug-in.
   void WritePluginState(TStream& stream) const;
 
  private:

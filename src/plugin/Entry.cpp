@@ -10,27 +10,27 @@
 
 namespace {
 
-bool processEnds = false;
+bool processExiting = false;
 
 __attribute__((constructor)) void LoadLibrary() {
-  std::atexit([] { processEnds = true; });
+  std::atexit([] { processExiting = true; });
   meshlo::StartUnits();
 }
-/// With the process, the static objects that the units use have ended before, and those of other libraries as well.
-/// What is left then goes with the process.
+/// Ends the units if the library is unloaded, but not when the process exits. By then, the static objects that the
+/// units and other libraries use have already been destroyed, and the system frees everything else.
 __attribute__((destructor)) void UnloadLibrary() {
-  if (!processEnds) meshlo::EndUnits();
+  if (!processExiting) meshlo::EndUnits();
 }
 
 }  // namespace
 
-/// The host's first call, once: its native application object.
+/// Receives the host's native application object. The host calls this function once, before all others.
 MESHLO_EXPORT void SetExternalAppHandle(void* application) {
   meshlo::SetHostApplication(application);
   if (meshlo::Application) meshlo::Application->AdoptExternalHandle(static_cast<meshlo::BridgeHandle>(application));
 }
 
-/// A new instance, nullptr when the library could not start.
+/// Creates an instance. Returns nullptr if the library could not start.
 MESHLO_EXPORT meshlo::TVanticPlug* CreatePlugInstance(meshlo::TVanticPlugHost* host, std::int64_t tag) {
   if (!host || !meshlo::UnitsRunning()) return nullptr;
   meshlo::SetupLanguage([=](std::int64_t request) { return host->HandleMessage(tag, request, 0, 0); });

@@ -7,12 +7,13 @@ namespace meshlo {
 
 class TMeshloPlug;
 
-/// Lists the files that the hosted modules use, one after another, for a host that packs a project.
+/// Lists the files that the hosted modules use, for a host that packs a project.
 class TFileCollector {
  public:
   explicit TFileCollector(TMeshloPlug& owner) : owner_(owner) {}
 
-  /// UTF-8, valid until the next call; nullptr after the last one. Without `continued` it begins anew.
+  /// Returns the next file in UTF-8, or nullptr after the last one. The text is valid until the next call. Without
+  /// `continued`, the list starts again.
   const char* NextFile(bool continued);
 
  private:

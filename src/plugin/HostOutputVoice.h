@@ -12,17 +12,17 @@ namespace meshlo {
 class TModularConnection;
 class TModularIO;
 
-/// A note that the graph has started at the host. It follows the voice that it came from.
+/// A note that the graph plays at the host. It listens to the voice that started it, if there is one.
 class THostOutputVoice final : public TVoiceCallbackListenerIf {
  public:
   std::int64_t Tag = -1;
   std::uint8_t Note = 0;
   std::uint8_t Channel = 0;
-  const TModularConnection* Wire = nullptr;  // that brought it to a MIDI port
+  const TModularConnection* Connection = nullptr;  // carried the note to its MIDI port
 
   ~THostOutputVoice() override { Attach(nullptr); }
 
-  /// nullptr lets the voice go.
+  /// Listens to this voice instead of the current one. nullptr releases the current voice.
   void Attach(TVoiceCallbackIf* voice);
   void Notify(int code) override;
 
@@ -30,15 +30,16 @@ class THostOutputVoice final : public TVoiceCallbackListenerIf {
   std::atomic<TVoiceCallbackIf*> voice_ = nullptr;
 };
 
-/// The notes that sound at the host. Guarded by its owner; grows but never frees while the graph plays.
+/// The notes that the graph plays at the host. The owner protects the pool with a lock. The pool can grow, but it frees
+/// no memory before it is deleted.
 class TOutputVoicePool {
  public:
   TOutputVoicePool();
-  THostOutputVoice& Start(const TModularConnection* wire, std::int64_t tag);
-  THostOutputVoice* Find(const TModularConnection* wire, std::int64_t tag) const;
-  /// The last one of a wire.
-  THostOutputVoice* FindLast(const TModularConnection* wire) const;
-  /// Whether a wire to that port holds the key.
+  THostOutputVoice& Start(const TModularConnection* connection, std::int64_t tag);
+  THostOutputVoice* Find(const TModularConnection* connection, std::int64_t tag) const;
+  /// Returns the note that the connection started last, or nullptr.
+  THostOutputVoice* FindLast(const TModularConnection* connection) const;
+  /// Returns whether any connection to the port holds the key.
   bool Holds(const TModularIO* port, std::uint8_t channel, std::uint8_t note) const;
   void End(THostOutputVoice& voice);
 

@@ -3,36 +3,36 @@
 #include "graph/ModularIO.h"
 #include "modules/HeldPedals.h"
 
-// The ports of the graph's two host nodes: outputs of the "From" node carry what the host feeds in, inputs of the "To"
-// node what it gets back.
+// The ports of the graph's two host nodes. The outputs of the "From" node carry audio and events from the host into the
+// graph. The inputs of the "To" node carry them back to the host.
 
 namespace meshlo {
 
 class THostPort {
  public:
-  const std::int32_t HostPortIndex;  // the host's number of the input, output or MIDI port; 0 is the main one
-  Relaxed<bool> HostValid = true;    // the host still offers it
+  const std::int32_t HostPortIndex;  // number of the host's input, output or MIDI port; 0 is the main one
+  Relaxed<bool> HostValid = true;    // the host has this input or output
 
  protected:
   explicit THostPort(std::int32_t index) : HostPortIndex(index) {}
   ~THostPort() = default;
 };
 
-/// A host audio output, as the graph sees it.
+/// An audio output of the host, which is an input of the "To" node.
 class THostAudioInput final : public TModularInput, public THostPort {
  public:
   THostAudioInput(TModularModule* node, StringView name, std::uint32_t channels, std::int32_t hostIndex,
                   std::uint64_t id = 0);
 };
 
-/// A host audio input.
+/// An audio input of the host, which is an output of the "From" node.
 class THostAudioOutput final : public TModularOutput, public THostPort {
  public:
   THostAudioOutput(TModularModule* node, StringView name, std::uint32_t channels, std::int32_t hostIndex,
                    std::uint64_t id = 0);
 };
 
-/// A MIDI port to the host.
+/// A MIDI port through which the graph sends events to the host.
 class THostEventInput final : public TModularInput, public THostPort {
  public:
   THeldPedals Pedals;
@@ -40,13 +40,13 @@ class THostEventInput final : public TModularInput, public THostPort {
   THostEventInput(TModularModule* node, StringView name, std::int32_t hostIndex, std::uint64_t id = 0);
 };
 
-/// A MIDI port from the host. What the host adds between two blocks can be read in the next one.
+/// A MIDI port through which the host sends events to the graph. The graph processes them in the next block.
 class THostEventOutput final : public TModularOutput, public THostPort {
  public:
   THostEventOutput(TModularModule* node, StringView name, std::int32_t hostIndex, std::uint64_t id = 0);
 };
 
-/// The name of the main audio port of a node.
+/// Returns the name of a node's main audio port. isInput: the "To" node.
 constexpr StringView MainPortName(bool isInput) { return isInput ? u"Audio output" : u"Audio input"; }
 
 std::unique_ptr<TModularIO> MakeHostAudioPort(TModularModule* node, bool isInput, StringView name,

@@ -10,7 +10,7 @@
 namespace meshlo {
 namespace {
 
-constexpr std::int64_t MostHostPorts = 4096;
+constexpr std::int64_t MaxHostPorts = 4096;
 constexpr std::int32_t MidiPortCount = 256;
 constexpr std::size_t NameBufferSize = 256;
 constexpr std::uint32_t Stereo = 2;
@@ -18,7 +18,8 @@ constexpr std::uint32_t BufferFilled = 1;
 
 String MidiPortName(std::int32_t index) { return FormatText(TranslateText(u"MIDI port %d"), {IntToText(index)}); }
 
-/// The host's own buffer for a port, or that of the render call.
+/// Returns the position of frame `start` in the buffer for the port. The main port, and ports for which the host
+/// provides no buffer, use the buffer of the render call.
 template <class Pointer>
 Pointer BufferOf(const TBufferInfo& info, std::int32_t hostIndex, Pointer callBuffer, std::int32_t start) {
   return (hostIndex == 0 || !info.Buffer ? callBuffer : Pointer(info.Buffer)) + 2 * std::ptrdiff_t(start);
@@ -65,7 +66,7 @@ std::vector<TSavedHostPort> THostPorts::Save() const {
                        .Name = port->Name});
     }
   };
-  // By type, as they come back.
+  // Save audio ports first, because Restore puts them before the MIDI ports. The order then stays the same.
   for (const PortType type : {PortType::Audio, PortType::Event}) save(map_.FromNode->AllOutputs, type);
   for (const PortType type : {PortType::Audio, PortType::Event}) save(map_.ToNode->AllInputs, type);
   return saved;
@@ -78,7 +79,7 @@ void THostPorts::Restore(const TSavedHostPort& saved) {
                       : MakeHostEventPort(node, saved.IsInput, saved.Name, saved.HostIndex, saved.ID);
   port->SetEnabled(saved.Enabled);
   if (isAudio) {
-    dynamic_cast<THostPort&>(*port).HostValid = saved.HostIndex == 0;  // until Register asks the host
+    dynamic_cast<THostPort&>(*port).HostValid = saved.HostIndex == 0;  // Register updates this
     AddAudioPort(std::move(port), false);
   } else {
     map_.AddHostPort(std::move(port));
@@ -117,7 +118,7 @@ void THostPorts::MarkValid() {
     const std::scoped_lock lock(lock_);
     for (const AudioPort& port : audioPorts_[isInput]) {
       const std::int32_t index = port.Host->HostPortIndex;
-      // The main ones are those of the render call.
+      // The main input and output are always valid, because the render call provides their buffers.
       port.Host->HostValid = index == 0 || (-count < index && index < count);
     }
   }
@@ -201,7 +202,7 @@ std::optional<String> THostPorts::HostName(bool isInput, std::int32_t hostIndex)
 
 void THostPorts::ListPotentials(bool isInput, std::vector<TModularPotentialIO>& potentials) {
   const auto count = static_cast<std::int32_t>(
-      std::clamp<std::int64_t>(plug_.Request(HostRequest::CountIO, isInput), 0, MostHostPorts));
+      std::clamp<std::int64_t>(plug_.Request(HostRequest::CountIO, isInput), 0, MaxHostPorts));
   for (std::int32_t i = -count; i <= count; ++i) {
     const std::optional<String> name = HostName(isInput, i);
     if (!name) continue;
@@ -236,7 +237,7 @@ void THostPorts::ActivatePotential(bool isInput, TModularPotentialIO& potential,
       auto added = MakeHostAudioPort(node, isInput, name, Stereo, hostIndex);
       port = added.get();
       AddAudioPort(std::move(added), true);
-    } else if (enable && !port->Enabled) {  // as a state left it
+    } else if (enable && !port->Enabled) {  // restored as disabled
       port->SetEnabled(true);
       node->UpdateIOActive(port);
     } else if (!enable && port) {

@@ -13,11 +13,11 @@ namespace meshlo {
 class TNativeVanticPlug;
 struct TSavedHostPort;
 
-/// The host's inputs, outputs and MIDI ports as ports of the graph's two host nodes, which offer them to the user.
-/// `isInput`: the "To" node, whose inputs are the host's outputs. Main thread, unless stated.
+/// Represents the host's inputs, outputs and MIDI ports as ports of the graph's two host nodes, and offers them to the
+/// user. `isInput` stands for the "To" node, whose inputs are the host's outputs. Main thread, unless stated otherwise.
 class THostPorts {
  public:
-  /// Shows the host's main input and output.
+  /// Adds ports for the host's main input and output.
   THostPorts(TNativeVanticPlug& plug, TModularMap& map);
   THostPorts(const THostPorts&) = delete;
   THostPorts& operator=(const THostPorts&) = delete;
@@ -25,19 +25,21 @@ class THostPorts {
   void Clear();
   std::vector<TSavedHostPort> Save() const;
   void Restore(const TSavedHostPort& saved);
-  /// After ports were restored: the host may lack some of them, which stay without sound, and has to know of the rest.
+  /// Call this after restoring ports. It registers them with the host. Ports that the host lacks stay silent.
   void Register();
-  /// The host has other inputs or outputs now.
+  /// Call this after the host's inputs or outputs have changed. deleteInvalid: deletes the ports that the host no
+  /// longer has.
   void Update(bool deleteInvalid);
 
-  /// Those of the host's main input or output; nullptr when the user has hidden them, or all have connections.
+  /// Returns a port of the host's main input or output, or nullptr if there is none, because the user has hidden it.
+  /// With `unconnected`, ports that have connections are skipped.
   TModularIO* FindMainPort(bool isInput, bool unconnected) const;
-  /// Shows a MIDI port.
+  /// Shows and enables a MIDI port of the host, and returns it.
   TModularIO* EnableEventPort(bool isInput, std::int32_t hostIndex);
-  /// Tells the host whether notes have a way into the graph.
+  /// Reports to the host whether the graph has an enabled port for notes from the host.
   void ReportNoteInput();
 
-  // Audio thread. The graph lock is held. The buffers are those of the render call.
+  // Audio thread. The caller holds the graph lock. The buffers are those of the render call.
   void ReadInputs(const float* source, std::int32_t start, std::int32_t frames);
   void MixOutputs(float* destination, std::int32_t start, std::int32_t frames);
 
@@ -47,12 +49,12 @@ class THostPorts {
     THostPort* Host;  // the same port
   };
 
-  /// sorted: by the host's numbers, otherwise at the end.
+  /// sorted: inserts the port in the order of the host's numbers. Otherwise, the port is added at the end.
   void AddAudioPort(std::unique_ptr<TModularIO> port, bool sorted);
   void RemoveAudioPort(TModularIO* port);
   TModularIO* FindAudioPort(bool isInput, std::int32_t hostIndex) const;
   TModularIO* FindEventPort(bool isInput, std::int32_t hostIndex) const;
-  /// Nothing when the host has no such input or output.
+  /// Returns nothing if the host has no such input or output.
   std::optional<String> HostName(bool isInput, std::int32_t hostIndex);
   void MarkValid();
   void SyncRegistrations();
@@ -62,9 +64,9 @@ class THostPorts {
 
   TNativeVanticPlug& plug_;
   TModularMap& map_;
-  bool noteInput_ = false;                            // as the host knows
-  mutable AudioMutex lock_;                           // a leaf, under which only the host's buffer calls are made
-  std::array<std::vector<AudioPort>, 2> audioPorts_;  // outputs of the "From" node, inputs of the "To" node
+  bool noteInput_ = false;                            // as last reported to the host
+  mutable AudioMutex lock_;                           // a leaf; the host's buffer functions are called under it
+  std::array<std::vector<AudioPort>, 2> audioPorts_;  // outputs of the "From" node, then inputs of the "To" node
 };
 
 }  // namespace meshlo

@@ -20,7 +20,7 @@ constexpr TPlugInfo PlugInfo{
 };
 static_assert(PlugInfo.Flags == 0x404020);
 
-constexpr std::uint32_t BlockSizeAtStart = 1024;  // until the host says
+constexpr std::uint32_t BlockSizeAtStart = 1024;  // until the host sets it
 
 }  // namespace
 
@@ -45,7 +45,7 @@ TMeshloPlug::TMeshloPlug(TVanticPlugHost& host, std::int64_t tag)
   Request(HostRequest::LatencyChanged, 0, reportedLatency_);
 }
 
-/// Once for all instances: the plug-ins of the host's maker that modules rely on.
+/// Finds the plug-ins of the host's maker that modules rely on. Only the first instance does this, for all others.
 void TMeshloPlug::FindMakerPlugins() {
   if (PluginScanner()) return;
   InitPluginScanner(PluginFolder, true);
@@ -66,7 +66,7 @@ TMeshloPlug::~TMeshloPlug() {
 }
 
 void TMeshloPlug::Reset() {
-  Map->Reset();  // else each wire would be kept to fade out
+  Map->Reset();  // otherwise, deleted connections would be kept to fade out
   while (!Map->Modules.empty()) DeleteModule(0, false, false);
   pendingModules_.clear();
   links_.ClearAll();
@@ -79,7 +79,7 @@ void TMeshloPlug::Reset() {
 bool TMeshloPlug::ShowRenameDialog(int x, int y, StringView caption, String& name) {
   char buffer[512];
   CopyUtf8(buffer, sizeof buffer, name);
-  std::uint32_t colour = UINT32_MAX;  // none to edit
+  std::uint32_t colour = UINT32_MAX;  // no colour to edit
   if (Host.ShowRenameDialog(x, y, ToUtf8(caption).c_str(), buffer, &colour) == 0) return false;
   buffer[sizeof buffer - 1] = 0;
   name = ToUtf16(buffer);

@@ -28,7 +28,7 @@ struct TSavedModule;
 struct TSavedState;
 class TControllerRecords;
 
-/// What becomes of a module once its plug-in has loaded.
+/// How a module joins the graph after its plug-in has loaded.
 struct TModulePlacement final : THostTempStorage {
   TModularIO* ConnectPortA = nullptr;
   TModularIO* ConnectPortB = nullptr;
@@ -36,16 +36,16 @@ struct TModulePlacement final : THostTempStorage {
   bool HadState = false;
   bool MakeCaptionUnique = false;
   bool NoAutoConnect = false;
-  bool Requested = false;  // the host handed the plug-in over
-  bool InChain = false;    // as TModuleRequest has it
+  bool Requested = false;  // the host requested the module with CreateModule
+  bool InChain = false;    // see TModuleRequest
   String Caption;
 };
 
 /// The main plug-in object: one instance of Meshlo in its host. It owns the graph, moves audio and events between the
 /// host and the graph's two host nodes, and lets the host automate the parameters of hosted modules.
 ///
-/// Locks, outermost first: LinkLock, the graph's lock, the output voices. Those inside the host ports and the parameter
-/// tables are leaves.
+/// Locks, outermost first: LinkLock, the graph's lock, the lock of the output voices. The locks inside the host ports
+/// and the parameter tables are leaves.
 class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
  public:
   TMeshloPlug(TVanticPlugHost& host, std::int64_t tag);
@@ -55,10 +55,11 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   void HandleEditorMessage(const TLFFIFOMsg& message) override {
     Editor->HandlePosted(message.Id, message.Param, message.Extra);
   }
-  /// The host's parameters belong to the hosted modules: no control of the graph's editor stands for one.
+  /// Always -1: the host's parameters belong to the hosted modules, and no control of the graph's editor represents
+  /// one.
   std::int32_t AnswerIfTarget(const TControl&) const override { return -1; }
 
-  // What the host calls.
+  // Called by the host.
   void IdleTick() override;
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override;
   void SaveOrLoadState(IHostStream* stream, std::int32_t save) override;
@@ -76,7 +77,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   void ReceiveMIDI(const TMidiMessage* message) override;
   void PlugSlot30(std::int64_t) override {}
 
-  // What the editor calls.
+  // Called by the editor.
   TModularMap& GetMap() override { return *Map; }
   TPathManagerWrapper& GetPathManager() override { return PathManager; }
   std::int64_t AskHost(std::int64_t request, std::int64_t index, std::int64_t value) override {
@@ -107,20 +108,22 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   friend class TPluginCallback;
 
   void FindMakerPlugins();
-  /// Empties the instance.
+  /// Removes all modules, ports and parameter links.
   void Reset();
 
   // Rendering
   void FetchHostTime();
-  /// Tells the host when it is another one. No lock is held: the host may wait for its audio thread.
+  /// Reports the latency to the host if it has changed. The caller must not hold a lock, because the host may wait for
+  /// its audio thread.
   void ReportLatency();
-  /// Holds the graph lock for those below. Returns how many of the frames, from `start`, made up the block.
+  /// Processes one block that begins at frame `start`, and returns its length. Holds the graph lock while it calls the
+  /// functions below.
   std::int32_t RenderBlock(const float* source, float* destination, std::int32_t start, std::int32_t frames);
   void SendEventsToHost();
-  void FollowMidi(THostEventInput& port, const TModularEvent& event);
+  void TrackMidi(THostEventInput& port, const TModularEvent& event);
   void StartOutputVoice(const THostEventInput& port, const TModularEvent& event);
   void EndOutputVoice(const THostEventInput& port, const TModularEvent& event);
-  void EndOutputVoicesOf(const TModularConnection* wire);
+  void EndOutputVoicesOf(const TModularConnection* connection);
   void SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, const THostEventInput& port);
 
   void ShowEditor(void* parentView);
@@ -136,35 +139,37 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   TSavedState SaveState();
   TSavedModule SaveModule(TModularPlugin& module);
   TSavedModule SavePlugin(TModularPlugin& module);
-  /// Replaces all that is here.
+  /// Replaces the graph and the state of the editor.
   void LoadState(TSavedState& state);
   void LoadGraph(TSavedState& state);
-  /// nullptr when its plug-in does not load.
+  /// Returns nullptr if the plug-in cannot be loaded.
   TModularPlugin* LoadModule(const TSavedModule& saved);
-  void KeepMissingModule(TSavedModule saved);
+  void AddPlaceholder(TSavedModule saved);
   void LoadEditor(const TSavedEditor& saved);
   void ConvertControllers(const TControllerRecords& controllers);
   TModularIO* FindLinkedPort(std::uint64_t id) const;
 
   // Host parameters
   TParamLink MakeParamLink(TModularIO* port);
-  /// The link with its range as the plug-in tells it now.
+  /// Returns the link after updating its range from the plug-in.
   TParamLink RefreshedLink(std::int64_t index);
   std::int32_t SetParamLink(TModularPlugin& module, int param, bool notify, bool refresh);
   void ClearParamLink(std::int32_t index, bool notify);
-  /// All of one parameter: a saved state may link it to several of the host's.
+  /// Clears all links of the module's parameter. There may be several, because a saved state can link a parameter to
+  /// more than one host parameter.
   void ClearParamLinks(const TModularModule& module, std::uint32_t param, bool notify);
   std::int32_t FindParamLink(const TModularPlugin& module, int param) const {
     return links_.Find(&module, static_cast<std::uint32_t>(param));
   }
   void ParamChangedInModule(TModularPlugin& module, int param, float value);
-  /// The host starts anew: the next value that it sends reaches each parameter.
+  /// Lets the host set all linked parameters again, until connections of the graph set them. Called when playback
+  /// starts, stops or is reset.
   void RefreshLinkedParams();
 
   // Modules
 
-  /// Keeps every module where it is. The main thread holds the link lock for that, also through slow work as a save or
-  /// the end of a plug-in; other threads never wait for it, and hold the graph lock instead.
+  /// Keeps all modules in the graph while it exists. The main thread holds the link lock, even during slow work such as
+  /// saving or unloading a plug-in. Other threads never wait for that lock, and hold the graph lock instead.
   class ModuleHold {
    public:
     explicit ModuleHold(TMeshloPlug& plug) {
@@ -183,35 +188,36 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   template <class Use>
   void ForEachPlugin(Use use) {
     const ModuleHold hold(*this);
-    // By index: a plug-in may run a dialog, while which the user adds another.
+    // Iterate by index, because a plug-in may show a dialog, and the user can add modules while it is open.
     for (std::size_t i = 0; i < Map->Modules.size(); ++i) {
       if (auto* plugin = dynamic_cast<TModularPlugin*>(Map->Modules[i].get())) use(*plugin);
     }
   }
-  /// Main thread: for what plug-ins and modules read in the middle of a block.
+  /// Calls `use` between two blocks, for settings that plug-ins and modules read while they process a block. Main
+  /// thread.
   template <class Use>
   void ForEachPluginBetweenBlocks(Use use) {
     const std::scoped_lock links(linkLock_);
     const std::scoped_lock blocks(Map->Lock());
     ForEachPlugin(use);
   }
-  /// nullptr when the plug-in does not load. An ID of 0 lets the graph choose.
+  /// Returns nullptr if the plug-in cannot be loaded. With an ID of 0, the graph chooses one.
   TModularPlugin* AddModuleFromRecord(const TLoadPluginRec& plugin, TModulePlacement placement = {},
                                       std::uint64_t id = 0);
   std::unique_ptr<TModularPlugin> TakePending(TModularPlugin& module);
   void AddModuleToMap(TModularPlugin& module);
   void AddDefaultModule();
-  /// Says why a file does not load. False then, too.
+  /// Returns the result of `load`. If `load` throws an exception, shows the reason to the user and returns false.
   bool TryFile(StringView file, FunctionRef<bool()> load);
   bool AddModuleFromFile(const TPluginLoadParams& params);
-  /// False when the plug-in does not load.
+  /// Returns whether the plug-in could be loaded.
   bool AddRequestedModule(const TWrapRequest& request);
   void ApplyHostSettings(TModularPlugin& module);
   void LoadDefaultPreset(TModularPlugin& module);
   void ConnectNewModule(TModularPlugin& module, TModulePlacement& placement);
   void MakeCaptionUnique(TModularPlugin& module);
   String ResolvePluginFile(std::int32_t kind, StringView name);
-  void TellMissingPlugin(std::int32_t kind, StringView name);
+  void ReportMissingPlugin(std::int32_t kind, StringView name);
   void ShowError(StringView text);
   void ReportThreadingAllowed();
 
@@ -228,7 +234,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   const std::thread::id mainThread_ = std::this_thread::get_id();
   const bool hasWindows_;
 
-  // As the host last said
+  // As last reported by the host.
   std::int32_t processMode_ = 0;
   Relaxed<bool> active_ = true;
   bool playing_ = false;
@@ -236,18 +242,18 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   std::int32_t tickRate_ = 48;
   std::int32_t inputLatency_ = 0;
   std::int32_t outputLatency_ = 0;
-  // These come with the audio.
+  // The host may set these on its audio thread.
   Relaxed<float> tempo_ = 120;
   Relaxed<std::int32_t> midiPan_ = 0;
   Relaxed<float> midiVolume_ = 1;
 
   Relaxed<std::int32_t> ticksPerStep_ = 1;
   Relaxed<float> samplesPerTick_ = 1;
-  Relaxed<std::int64_t> hostTime_ = 0;  // 64 bits as the host gave them
+  Relaxed<std::int64_t> hostTime_ = 0;  // the bits of THostTime::Time
   Relaxed<bool> fetchHostTime_ = false;
   std::int64_t hostOffset_ = 0;  // samples
 
-  std::atomic<bool> loading_ = false;  // a state is being loaded, blocks do nothing
+  std::atomic<bool> loading_ = false;  // a state is being loaded, and no blocks are processed
   bool destroying_ = false;
   bool editorHidden_ = true;
   bool layoutPending_ = true;
@@ -255,11 +261,11 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   std::atomic<std::int32_t> reportedLatency_ = 0;
   TPerformanceItem processItem_{u"TMeshloPlug.Process", 22050};
 
-  std::vector<std::unique_ptr<TModularPlugin>> pendingModules_;  // whose plug-ins are loading
-  TModularPlugin* answeredModule_ = nullptr;                     // gets the next message 46
-  std::vector<TModularPlugin*> controlModules_;                  // that host the maker's controller
+  std::vector<std::unique_ptr<TModularPlugin>> pendingModules_;  // modules whose plug-ins are still loading
+  TModularPlugin* answerReceiver_ = nullptr;                     // receives the next PlugMessage::Answer46
+  std::vector<TModularPlugin*> controlModules_;                  // host the controller plug-in of the host's maker
   TFileCollector fileCollector_{*this};
-  std::string displayName_;  // as last answered
+  std::string displayName_;  // as last returned to the host
 
   std::recursive_mutex linkLock_;
   TParamLinkTable links_;

@@ -12,7 +12,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr std::int32_t WholeSize = 0x10000;  // the editor's largest width and height
+constexpr std::int32_t MaxEditorSize = 0x10000;  // for width and height
 
 }  // namespace
 
@@ -48,7 +48,7 @@ std::int64_t TMeshloPlug::HandleMessage(std::int64_t id, std::int64_t index, std
     case PlugMessage::EditorSize: {
       auto* const size = reinterpret_cast<std::int32_t*>(index);
       Editor->GetSize(size[0], size[1]);
-      size[2] = size[3] = WholeSize;
+      size[2] = size[3] = MaxEditorSize;
       if (EditorHandle) std::fill_n(reinterpret_cast<std::int32_t*>(value), 2, 1);
       break;
     }
@@ -114,7 +114,7 @@ std::int64_t TMeshloPlug::HandleMessage(std::int64_t id, std::int64_t index, std
       break;
     }
     case PlugMessage::Answer46:
-      if (TModularPlugin* module = std::exchange(answeredModule_, nullptr)) module->NativeDispatch(id, index, value);
+      if (TModularPlugin* module = std::exchange(answerReceiver_, nullptr)) module->NativeDispatch(id, index, value);
       break;
     case PlugMessage::Pass48:
       ForEachPlugin([&](TModularPlugin& module) { module.NativeDispatch(id, index, 0); });
@@ -143,7 +143,7 @@ void TMeshloPlug::ShowEditor(void* parentView) {
   EditorHandle = Editor->ViewHandle();
 }
 
-/// The periodic work goes on while the editor of a hosted module is open.
+/// Ends the periodic work of the editor, unless this editor or that of a hosted module is open.
 void TMeshloPlug::EndUITicksWhenHidden() {
   bool open = !editorHidden_;
   ForEachPlugin(
@@ -158,14 +158,14 @@ void TMeshloPlug::UITick() {
   ReportLatency();
 }
 
-/// Without an application there is neither a timer nor a run loop: the host's idle call does the work of both.
+/// Without an application, there is neither a timer nor a run loop, so the host's idle call does the work of both.
 void TMeshloPlug::IdleTick() {
   if (hasWindows_) return;
   MainQueue::RunQueued();
   GuardedUITick();
 }
 
-/// isAnswer: the host was asked for a plug-in.
+/// isAnswer: the host sent the file in reply to BrowsePlugins.
 void TMeshloPlug::TakeDroppedFile(const char* name, bool isAnswer) {
   const TModuleRequest wanted = std::exchange(ModuleRequest, {});
   const String file = ToUtf16(name ? name : "");
@@ -193,7 +193,7 @@ const char* TMeshloPlug::GetDisplayName() {
   return displayName_.c_str();
 }
 
-/// A question about a host parameter goes to the plug-in behind it, with that plug-in's own index.
+/// Passes a query about a host parameter to the linked plug-in, with the plug-in's own parameter index.
 std::int64_t TMeshloPlug::QueryParam(std::int64_t id, std::int64_t index, std::int64_t value, std::int64_t fallback) {
   auto* const query = id == PlugMessage::ParamText ? reinterpret_cast<TParamTextQuery*>(value) : nullptr;
   const ModuleHold hold(*this);

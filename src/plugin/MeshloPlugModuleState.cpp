@@ -11,12 +11,12 @@
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
 
-// A hosted module as a saved one, and back. Main thread.
+// Saves and restores hosted modules. Main thread.
 
 namespace meshlo {
 namespace {
 
-/// The name under which a native plug-in is found again: that of the folder that holds its library.
+/// Returns the name under which a native plug-in is found again: the name of the folder that contains its library.
 String PluginFolderName(StringView text) {
   const String path = ReplaceAll(text, u"\\", u"/");
   String folder = ExtractFilePath(path);
@@ -25,7 +25,7 @@ String PluginFolderName(StringView text) {
   return StripBitnessDecoration(folder.empty() ? text : StringView(folder));
 }
 
-/// Those that the user sees come first, in their order.
+/// Describes the active ports first, in the order in which the user sees them, and then the disabled ones.
 template <class Active, class All>
 std::vector<TModularIODescription> Describe(const Active& active, const All& all) {
   std::vector<TModularIODescription> descriptions;
@@ -44,7 +44,7 @@ std::vector<TModularIODescription> Describe(const Active& active, const All& all
   return descriptions;
 }
 
-/// Some plug-ins, also wrapped ones, have a native successor that takes over their state.
+/// Returns the native plug-in that replaces an old one and can read its state. The old one may be a wrapped plug-in.
 std::optional<TPluginID> FindSuccessor(std::int32_t kind, const String& name, std::span<const std::byte> state) {
   TSpanStream stream(state);
   TPluginID successor;
@@ -52,7 +52,7 @@ std::optional<TPluginID> FindSuccessor(std::int32_t kind, const String& name, st
   return found ? std::optional(successor) : std::nullopt;
 }
 
-/// What a module was saved as whose plug-in cannot be loaded here. The next state has it again.
+/// The saved data of a module whose plug-in could not be loaded. It is saved again with the next state.
 struct TMissingPlugin final : THostTempStorage {
   TSavedModule Saved;
 };
@@ -93,13 +93,13 @@ TSavedModule TMeshloPlug::SavePlugin(TModularPlugin& module) {
   if (IsNativeKind(saved.Kind)) {
     const String file = GetRecordText(module.PluginRecord.Path);
     saved.PluginName = PluginFolderName(file);
-    // Only a plug-in that is not installed with the host needs its place remembered.
+    // Save the path only for plug-ins that are not installed with the host.
     if (!IsInstalledPlugin(saved.PluginName, saved.Kind, file)) saved.PluginFile = file;
   }
 
   try {
     module.UpdatePluginState();
-  } catch (...) {  // what it was last is in there
+  } catch (...) {  // the module still has its last good state
     ReportPluginMessage(FormatText(TranslateText(u"The state of \"%s\" could not be saved: %s"),
                                    {module.Caption, CurrentExceptionMessage()}));
   }
@@ -112,7 +112,7 @@ TSavedModule TMeshloPlug::SavePlugin(TModularPlugin& module) {
   return saved;
 }
 
-void TMeshloPlug::TellMissingPlugin(std::int32_t kind, StringView name) {
+void TMeshloPlug::ReportMissingPlugin(std::int32_t kind, StringView name) {
   const StringView family = IsNativeKind(kind) ? u"Orvane" : u"";
   ShowError(FormatText(TranslateText(u"Error|Something went wrong loading the %s plugin |%s|."), {family, name}) +
             u"\r\n" + TranslateText(u"Please make sure it's installed and registered properly."));
@@ -126,7 +126,7 @@ TModularPlugin* TMeshloPlug::LoadModule(const TSavedModule& saved) {
   plugin.States = saved.PluginStates;
   if (!plugin.States.empty()) {
     const auto successor = FindSuccessor(kind, name, *plugin.States.back());
-    // The old plug-in serves on where the new one is not installed.
+    // Keep the old plug-in if its successor is not installed.
     if (successor && !ResolvePluginFile(successor->Kind, successor->Name).empty()) {
       plugin.LegacyName = std::exchange(name, successor->Name);
       plugin.LegacyKind = std::exchange(kind, successor->Kind);
@@ -138,7 +138,7 @@ TModularPlugin* TMeshloPlug::LoadModule(const TSavedModule& saved) {
   if (IsNativeKind(kind)) {
     if (!IsUnambiguousPath(file) || !FileExistsNotDir(file)) {
       const String found = ResolvePluginFile(kind, name);
-      if (!found.empty()) file = found;  // else the message names the old place
+      if (!found.empty()) file = found;
     }
     plugin.Info = MakePluginRecord(kind, GetThumbnailAlias(name), file);
   } else {
@@ -149,13 +149,13 @@ TModularPlugin* TMeshloPlug::LoadModule(const TSavedModule& saved) {
   placement.Caption = saved.Caption;
   TModularPlugin* const module = AddModuleFromRecord(plugin, std::move(placement), saved.ID);
   if (!module) {
-    TellMissingPlugin(kind, GetRecordText(plugin.Info.Name));
+    ReportMissingPlugin(kind, GetRecordText(plugin.Info.Name));
     return nullptr;
   }
 
   ApplySettings(saved, *module);
   module->FormCallback().SetEditorPosition(saved.EditorPosition.first, saved.EditorPosition.second);
-  // In this order the sample is processed once.
+  // Load the settings first, so that the sample is processed only once.
   if (saved.SampleSettings) module->ChannelSample.LoadFromRecord(*saved.SampleSettings);
   if (!saved.SampleFile.empty()) {
     module->LoadChosenSample(RequestText(HostRequest::AbsoluteFileName, 0, HostText(saved.SampleFile)));
@@ -165,7 +165,7 @@ TModularPlugin* TMeshloPlug::LoadModule(const TSavedModule& saved) {
   return module;
 }
 
-void TMeshloPlug::KeepMissingModule(TSavedModule saved) {
+void TMeshloPlug::AddPlaceholder(TSavedModule saved) {
   auto module = std::make_unique<TModularPlugin>(Map.get(), *pluginCallback_, saved.ID);
   module->LoadPlaceholder(saved.Name, saved.Ports);
   ApplySettings(saved, *module);

@@ -16,9 +16,9 @@
 namespace meshlo {
 namespace {
 
-/// Puts the module into the wires between A and its other ends, of which B may be the only one. The answer is the level
-/// of the last of them, for the wire that leads into the module.
-TConnectionLevel EnterWires(const TModularModule& module, TModularIO* a, const TModularIO* b) {
+/// Inserts the module into the connection between `a` and `b`, or into all connections of `a` if `b` is nullptr.
+/// Returns the level of the last one, for the new connection into the module.
+TConnectionLevel InsertIntoConnections(const TModularModule& module, TModularIO* a, const TModularIO* b) {
   TConnectionLevel level;
   if (!a || !module.HasIOOfType(a->IOType, true, true, true)) return level;
   const std::vector<TModularIO*> ports = module.ListIOs(a->IsInput, a->IOType);
@@ -33,9 +33,9 @@ TConnectionLevel EnterWires(const TModularModule& module, TModularIO* a, const T
   return level;
 }
 
-/// For an instrument, which would swallow the sound or the notes that go through it: it shares them, and stands below
-/// a module that it is not to hear.
-void StandBeside(TModulePlacement& placement) {
+/// Changes the placement of an instrument, which would block the audio or notes of a chain. The instrument shares the
+/// notes with the next module instead. It is not connected to an audio output, but placed one line below it.
+void PlaceInParallel(TModulePlacement& placement) {
   constexpr float lineHeight = 90;
   TModularIO *&a = placement.ConnectPortA, *&b = placement.ConnectPortB;
   if (a && b && a->IOType == PortType::Event && a->IsConnectedTo(b)) b = nullptr;
@@ -47,8 +47,9 @@ void StandBeside(TModulePlacement& placement) {
   if (sendsSound(b)) b = nullptr;
 }
 
-/// True when any wire was made. Those into the module are like the one that it came into.
-bool Join(const TModularModule& module, TModularIO* end, TConnectionLevel level) {
+/// Connects `end` to all ports of the module that fit, and returns whether it made a connection. `level` is for
+/// connections into the module.
+bool ConnectAll(const TModularModule& module, TModularIO* end, TConnectionLevel level) {
   bool joined = false;
   for (TModularIO* port : module.ListIOs(!end->IsInput, end->IOType)) {
     joined |= end->ConnectTo(port, port->IsInput ? level : TConnectionLevel()) != nullptr;
@@ -79,7 +80,7 @@ TModularPlugin* TMeshloPlug::AddModuleFromRecord(const TLoadPluginRec& plugin, T
     TakePending(*module);
     throw;
   }
-  if (module->Loading()) return module;  // joins the graph when its plug-in is ready
+  if (module->Loading()) return module;  // AddModuleToMap is called when the plug-in has loaded
   if (!module->Loaded()) {
     TakePending(*module);
     return nullptr;
@@ -99,16 +100,16 @@ std::unique_ptr<TModularPlugin> TMeshloPlug::TakePending(TModularPlugin& module)
 
 void TMeshloPlug::AddModuleToMap(TModularPlugin& module) {
   std::unique_ptr<TModularPlugin> owned = TakePending(module);
-  if (!owned) return;  // it joined already
+  if (!owned) return;  // it was already added
   if (module.Loaded()) {
     const std::unique_ptr<THostTempStorage> temp = std::move(module.HostTemp);
     auto& placement = static_cast<TModulePlacement&>(*temp);
     ApplyHostSettings(module);
-    module.SetActive(true);  // before the first block that has it
+    module.SetActive(true);  // before the first block that processes the module
     if (!placement.Caption.empty()) module.SetCaption(placement.Caption);
     Editor->BeginUpdate();
     {
-      // The graph takes its own lock, but not while the editor looks for the module's picture.
+      // The graph locks itself only for the change, so that blocks can run while the editor loads the module's image.
       const std::scoped_lock links(linkLock_);
       Map->AddModule(std::move(owned));
     }
@@ -144,7 +145,7 @@ void TMeshloPlug::LoadDefaultPreset(TModularPlugin& module) {
   const String file = PluginFolder + u"Data/System/Default/" + name + u".OVS";
   try {
     module.LoadPreset(file);
-  } catch (...) {  // the module is there all the same
+  } catch (...) {  // the module works without the preset
     ReportPluginMessage(FormatText(TranslateText(u"The preset %s could not be loaded: %s"),
                                    {ExtractFileName(file), CurrentExceptionMessage()}));
   }
@@ -163,18 +164,18 @@ void TMeshloPlug::MakeCaptionUnique(TModularPlugin& module) {
 
 void TMeshloPlug::ConnectNewModule(TModularPlugin& module, TModulePlacement& placement) {
   TModularIO *&a = placement.ConnectPortA, *&b = placement.ConnectPortB;
-  // Either may have gone while the user looked for the plug-in, or while it loaded.
+  // The ports may have been deleted while the user chose the plug-in, or while the plug-in was loading.
   if (!Map->HasPort(a)) a = nullptr;
   if (!Map->HasPort(b)) b = nullptr;
   const bool isMute = !module.GetProblem().empty();
-  const bool beside = isMute || (!placement.InChain && module.IsInstrument());
-  if (beside) StandBeside(placement);
-  if (isMute) return;  // it would silence what goes through it
-  const TConnectionLevel level = beside ? TConnectionLevel() : EnterWires(module, a, b);
+  const bool parallel = isMute || (!placement.InChain && module.IsInstrument());
+  if (parallel) PlaceInParallel(placement);
+  if (isMute) return;  // the module would silence everything that passes through it
+  const TConnectionLevel level = parallel ? TConnectionLevel() : InsertIntoConnections(module, a, b);
   bool inputsFree = true;
   bool outputsFree = true;
   for (TModularIO* end : {a, b}) {
-    if (end && Join(module, end, level)) (end->IsInput ? outputsFree : inputsFree) = false;
+    if (end && ConnectAll(module, end, level)) (end->IsInput ? outputsFree : inputsFree) = false;
   }
 
   const std::vector<TModularIO*> audioInputs = module.ListIOs(true, PortType::Audio);
@@ -223,7 +224,7 @@ void TMeshloPlug::ReportThreadingAllowed() {
 }
 
 void TMeshloPlug::AddDefaultModule() {
-  static bool adding = false;  // the controller may hold an instance itself
+  static bool adding = false;  // the controller plug-in may contain another instance
   if (adding) return;
   const During now(adding, true);
   const TMakerPlugins& maker = MakerPlugins();
@@ -238,7 +239,7 @@ void TMeshloPlug::AddDefaultModule() {
 
 bool TMeshloPlug::AddRequestedModule(const TWrapRequest& request) {
   Editor->BeforeModuleRequest();
-  // It counts for this plug-in alone, whatever becomes of that.
+  // The request is only valid for this plug-in, even if loading fails.
   const TModuleRequest wanted = std::exchange(ModuleRequest, {});
   if (wanted.Module) return wanted.Module->NativeDispatch(PlugMessage::CreateModule, 0, AddressOf(&request)) == 0;
   std::int32_t kind = request.Kind;
@@ -291,7 +292,7 @@ bool TMeshloPlug::AddModuleFromFile(const TPluginLoadParams& params) {
   if (params.SkipOwnPresets && SameText(preset.PluginName, ToUtf16(Info->LongName))) return false;
   const String library = ResolvePluginFile(preset.Kind, preset.PluginName);
   if (!FileExistsNotDir(library)) {
-    TellMissingPlugin(preset.Kind, preset.PluginName);
+    ReportMissingPlugin(preset.Kind, preset.PluginName);
     return false;
   }
 
@@ -308,7 +309,7 @@ bool TMeshloPlug::AddModuleFromFile(const TPluginLoadParams& params) {
   placement.MakeCaptionUnique = true;
   if (params.CaptionFromFileName) {
     placement.Caption = ExtractFileNameNoExt(params.FileName);
-  } else if (!SameText(preset.Name, WrapperPluginName)) {  // the plug-in in it has a name of its own
+  } else if (!SameText(preset.Name, WrapperPluginName)) {  // otherwise, the module gets the name of the wrapped plug-in
     placement.Caption = preset.Name;
   }
   TModularPlugin* const module = AddModuleFromRecord(plugin, std::move(placement));

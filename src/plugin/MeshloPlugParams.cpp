@@ -57,7 +57,7 @@ void TMeshloPlug::ClearParamLinks(const TModularModule& module, std::uint32_t pa
   for (std::int32_t index; (index = links_.Find(&module, param)) >= 0;) ClearParamLink(index, notify);
 }
 
-/// Any thread: plug-ins report changes in the middle of a block.
+/// May be called on any thread, because plug-ins report changes while they process a block.
 void TMeshloPlug::ParamChangedInModule(TModularPlugin& module, int param, float value) {
   const std::int32_t index = FindParamLink(module, param);
   if (index < 0) return;

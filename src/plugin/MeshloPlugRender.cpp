@@ -12,7 +12,7 @@ constexpr std::int64_t LinkVelocityEvent = 6;
 }  // namespace
 
 void TMeshloPlug::RenderEffect(const float* source, float* destination, std::int32_t frames) {
-  // The host may ask for more than the block size that it gave.
+  // The host may request more frames than the block size that it has set.
   for (std::int32_t start = 0; start < frames && !loading_;) {
     FetchHostTime();
     start += RenderBlock(source, destination, start, frames - start);
@@ -36,7 +36,8 @@ void TMeshloPlug::FetchHostTime() {
 
 std::int32_t TMeshloPlug::RenderBlock(const float* source, float* destination, std::int32_t start,
                                       std::int32_t frames) {
-  // To the end: another block size has to wait, and the events refer to voices of the modules.
+  // Hold the lock until the events are sent. The block size must not change before that, and the events refer to voices
+  // of the modules.
   const std::scoped_lock lock(Map->Lock());
   frames = std::min(frames, static_cast<std::int32_t>(Map->LongestBlock()));
   const bool measuring = Map->Measuring();
@@ -70,7 +71,7 @@ void TMeshloPlug::SendEventsToHost() {
           EndOutputVoice(*port, event);
           break;
         case ModularEventKind::MidiMessage:
-          FollowMidi(*port, event);
+          TrackMidi(*port, event);
           SendMIDI(event.Midi.Status, event.Midi.Data1, event.Midi.Data2, *port);
           break;
         default:
@@ -87,18 +88,19 @@ void TMeshloPlug::SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t
 
 namespace {
 
-/// Voices without a tag of the graph are told apart by their pitch.
+/// Returns the tag of a voice, or a replacement that depends on its pitch if it has none.
 std::int64_t TagOf(const VoiceEvent& event) {
   return event.VoiceTag >= 0 ? event.VoiceTag : -static_cast<std::int64_t>(event.ValueA);
 }
 
-/// MIDI notes are told apart by channel and key, and from all voices.
+/// Returns a tag for a MIDI note. Each channel and key has its own, and no voice has the same.
 std::int64_t TagOf(std::uint8_t channel, std::uint8_t key) { return INT64_MIN + channel * 256 + key; }
 
 }  // namespace
 
-/// So that notes end and pedals go up with the wire that brought them.
-void TMeshloPlug::FollowMidi(THostEventInput& port, const TModularEvent& event) {
+/// Keeps track of the notes and pedals of each connection, so that they can be released when the connection falls
+/// silent.
+void TMeshloPlug::TrackMidi(THostEventInput& port, const TModularEvent& event) {
   const MidiEvent& midi = event.Midi;
   const int message = midi.Status & 0xF0;
   const std::uint8_t channel = midi.Status & 15;
@@ -136,18 +138,19 @@ void TMeshloPlug::EndOutputVoice(const THostEventInput& port, const TModularEven
   outputVoices_.End(*voice);
 }
 
-/// The wire is silent from now on. A key that another wire to the port holds sounds on.
-void TMeshloPlug::EndOutputVoicesOf(const TModularConnection* wire) {
-  auto* const port = dynamic_cast<THostEventInput*>(wire->Input);
+/// Releases the notes and pedals of a connection that was removed or muted. A key keeps sounding while another
+/// connection to the port holds it.
+void TMeshloPlug::EndOutputVoicesOf(const TModularConnection* connection) {
+  auto* const port = dynamic_cast<THostEventInput*>(connection->Input);
   if (!port) return;
   const std::scoped_lock graph(Map->Lock());
   const std::scoped_lock voices(outputVoiceLock_);
-  while (THostOutputVoice* voice = outputVoices_.FindLast(wire)) {
+  while (THostOutputVoice* voice = outputVoices_.FindLast(connection)) {
     const std::uint8_t channel = voice->Channel, note = voice->Note;
     outputVoices_.End(*voice);
     if (!outputVoices_.Holds(port, channel, note)) SendMIDI(MidiStatus::NoteOff | channel, note, 0, *port);
   }
-  while (const auto pedal = port->Pedals.RemoveNext(wire)) {
+  while (const auto pedal = port->Pedals.RemoveNext(connection)) {
     SendMIDI(MidiStatus::Controller | pedal->Channel, pedal->Controller, 0, *port);
   }
 }
@@ -162,7 +165,7 @@ void TMeshloPlug::ReceiveMIDI(const TMidiMessage* message) {
   }
 }
 
-/// Notes reach the graph as MIDI messages; the main object keeps no voice of the host.
+/// Rejects the voice, because notes reach the graph as MIDI messages.
 std::int64_t TMeshloPlug::StartVoice(TVoiceParams*, std::int64_t hostVoice) {
   Host.HostVoiceEvent(hostVoice, LinkVelocityEvent, linkVelocity_, 0);
   return -1;

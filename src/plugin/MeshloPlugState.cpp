@@ -9,15 +9,15 @@
 #include "runtime/Scope.h"
 #include "settings/Translation.h"
 
-// The instance as a saved state, and back. Main thread.
+// Saves and restores an instance. Main thread.
 
 namespace meshlo {
 namespace {
 
-/// Part of every state, which hands it from one to the next. Nothing changes it.
+/// A number that is saved with every state. It only changes when a state is loaded.
 std::int32_t unitCounter = 1;
 
-int level = 0;  // of the state that loads
+int loadLevel = 0;  // nesting depth of the state that is being loaded
 
 std::vector<TTabSize> ScaledSizes(std::vector<TTabSize> sizes, float scale, float (*round)(float)) {
   const auto scaled = [=](std::int32_t length) {
@@ -35,11 +35,11 @@ void TMeshloPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   if (save) {
     WriteSavedState(host, SaveState());
   } else {
-    // All of it, before anything here changes.
+    // Read the whole state before anything changes.
     std::optional<TSavedState> state = ReadSavedState(host);
     if (!state) return;
-    const During loads(level, level + 1);
-    if (level > MostStateLevels) {
+    const During loads(loadLevel, loadLevel + 1);
+    if (loadLevel > MaxStateLevels) {
       ReportPluginMessage(TranslateText(u"The graph within a graph is nested too deeply to be restored."));
       Request(HostRequest::StateFailed);
       return;
@@ -132,17 +132,17 @@ void TMeshloPlug::LoadEditor(const TSavedEditor& saved) {
 }
 
 void TMeshloPlug::LoadGraph(TSavedState& state) {
-  // New modules and ports draw their identifiers after all saved ones.
+  // New modules and ports must get higher IDs than all saved ones.
   if (state.NextID != 0) Map->NextID = state.NextID;
   unitCounter = state.Counter;
   if (state.NeedsDefaultModule()) AddDefaultModule();
 
   std::vector<TModularPlugin*> editors;
   for (TSavedModule& saved : state.Modules) {
-    while (Map->FindModuleByID(saved.ID)) saved.ID = Map->NewID();  // a damaged state has some twice
+    while (Map->FindModuleByID(saved.ID)) saved.ID = Map->NewID();  // damaged states may repeat an ID
     TModularPlugin* const module = LoadModule(saved);
     if (!module) {
-      KeepMissingModule(std::move(saved));
+      AddPlaceholder(std::move(saved));
       continue;
     }
     if (saved.EditorOpen) editors.push_back(module);
@@ -163,7 +163,7 @@ void TMeshloPlug::LoadGraph(TSavedState& state) {
     Editor->SetPosition(*module, position);
     placed.insert(module);
   }
-  for (const auto& module : Map->Modules) {  // a damaged state lacks some
+  for (const auto& module : Map->Modules) {  // damaged states may lack positions
     if (!placed.contains(module.get())) Editor->PlaceModule(*module, AutomaticPlace, false);
   }
   Map->NextID = std::max<std::uint64_t>(Map->NextID, state.NextID);
@@ -184,7 +184,7 @@ void TMeshloPlug::ConvertControllers(const TControllerRecords& controllers) {
     const int index = control++;
     if (!slot.Exposed || index >= TModularPlugin::MaxControlPorts) return;
     module.ExposeControlPort(index, {});
-    // What was wired to the control finds the port by its old identifier.
+    // Connections to the control refer to the old ID of its port.
     const auto number = static_cast<std::uint32_t>(index);
     TModularIO* port = module.FindParamPort(false, ParamPort::MakeID(ParamPort::OutputController, number));
     if (!port) port = module.FindParamPort(true, number);
@@ -194,10 +194,11 @@ void TMeshloPlug::ConvertControllers(const TControllerRecords& controllers) {
     expose(record.Slots[0]);
     if (record.HasSecondSlot()) expose(record.Slots[1]);
   }
-  links_.ClearAll();  // new ports link themselves, but the state says where
+  links_.ClearAll();  // the new ports have linked themselves, but the state has links of its own
 }
 
-/// The host moves a control that sends its value, not the output that it sends it to.
+/// Returns the port that a host parameter controls. If the saved port is an output of a control, that is the input
+/// which sets the control.
 TModularIO* TMeshloPlug::FindLinkedPort(std::uint64_t id) const {
   TModularIO* const port = Map->FindPortByID(id);
   if (!port || port->IsInput) return port;

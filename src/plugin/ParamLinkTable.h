@@ -9,7 +9,7 @@
 
 namespace meshlo {
 
-/// A host parameter that moves a parameter of a hosted module.
+/// Links a host parameter to the parameter of a hosted module that it controls.
 struct TParamLink {
   TModularIO* Port = nullptr;  // nullptr: not linked
   TModularModule* Module = nullptr;
@@ -17,32 +17,33 @@ struct TParamLink {
   TModularIOParamProperties Range{};  // as last read from the plug-in
 
   bool IsFloat() const { return Range.InfoWord & ParamInfoFlag::Float; }
-  /// Between the host's value, which is an integer of the range or the bits of a float, and 0 to 1.
+  /// Converts between the host's value and a value from 0 to 1. The host's value is an integer in the range, or the
+  /// bits of a float.
   float ToNormalized(std::int32_t value) const;
   std::int32_t FromNormalized(double value) const;
 };
 
-/// The links of the host's parameters. Any thread; the lock inside is a leaf, so that a plug-in may report a change in
-/// the middle of a block while the main thread edits.
+/// The links of all host parameters. May be used on any thread. The lock inside is a leaf, so a plug-in can report a
+/// change during a block while the main thread edits the graph.
 class TParamLinkTable {
  public:
   static constexpr std::int32_t Size = 4096;
 
   TParamLinkTable() : links_(Size) {}
 
-  /// Not linked for an index outside the table.
+  /// Returns an empty link if the index is outside the table.
   TParamLink Get(std::int64_t index) const;
-  /// Takes the lowest free index; -1 when all are taken.
+  /// Stores the link at the lowest free index, and returns the index, or -1 if the table is full.
   std::int32_t Add(const TParamLink& link);
   void Set(std::int32_t index, const TParamLink& link);
-  /// Takes the range of the link, unless another one has its place by now.
+  /// Updates the range of an entry, unless the entry now belongs to another link.
   void UpdateRange(std::int64_t index, const TParamLink& link);
   void Clear(std::int32_t index) { Set(index, {}); }
   void ClearAll();
 
   std::int32_t Find(const TModularModule* module, std::uint32_t param) const;
   std::int32_t IndexOf(const TModularIO* port) const;
-  /// -1 when nothing is linked.
+  /// Returns -1 if nothing is linked.
   std::int32_t HighestUsed() const;
 
  private:

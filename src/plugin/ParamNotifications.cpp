@@ -15,7 +15,7 @@ void TParamNotifications::Post(std::int32_t index, std::int32_t value) {
 std::vector<TParamNotifications::Change> TParamNotifications::Take() {
   std::vector<Change> changes;
   if (!pending_.exchange(false)) return changes;
-  changes.reserve(entries_.size());  // before the lock, for which the audio thread may wait
+  changes.reserve(entries_.size());  // not under the lock, because the audio thread may wait for it
   const std::scoped_lock lock(lock_);
   for (std::int32_t i = 0; i <= highest_; ++i) {
     Entry& entry = entries_[static_cast<std::size_t>(i)];

@@ -8,8 +8,8 @@
 
 namespace meshlo {
 
-/// Changes of host parameters that other threads report and the main thread tells the host. Of several changes of one
-/// parameter the last one counts. Any thread; the lock is a leaf.
+/// Collects changes of host parameters on other threads, so that the main thread can report them to the host. Only the
+/// last change of each parameter is kept. May be used on any thread; the lock is a leaf.
 class TParamNotifications {
  public:
   struct Change {
@@ -20,7 +20,7 @@ class TParamNotifications {
   explicit TParamNotifications(std::int32_t size) : entries_(static_cast<std::size_t>(size)) {}
 
   void Post(std::int32_t index, std::int32_t value);
-  /// What was posted since the last call, by ascending index.
+  /// Returns the changes since the last call, sorted by index.
   std::vector<Change> Take();
 
  private:

@@ -24,7 +24,7 @@ void TPlugMapListener::ModuleNameChanged(TModularModule* module) {
 
 void TPlugMapListener::ModuleRemoving(TModularModule* module) {
   if (main_.ModuleRequest.Module == module) main_.ModuleRequest = {};
-  if (main_.answeredModule_ == module) main_.answeredModule_ = nullptr;
+  if (main_.answerReceiver_ == module) main_.answerReceiver_ = nullptr;
   const auto found = std::ranges::find(main_.controlModules_, module);
   if (found == main_.controlModules_.end()) return;
   main_.Editor->UpdateDashboardSheet(**found, DashboardAction::Removed);

@@ -6,7 +6,7 @@ namespace meshlo {
 
 class TMeshloPlug;
 
-/// Tells the host and the editor what they must know of changes in the graph.
+/// Reports changes in the graph to the host and the editor.
 class TPlugMapListener final : public TModularMapListener {
  public:
   explicit TPlugMapListener(TMeshloPlug& main) : main_(main) {}

@@ -22,7 +22,7 @@ TRealHost TPluginCallback::RealHost() { return {main_.Host, main_.HostTag}; }
 std::int64_t TPluginCallback::RequestForModule(TModularPlugin& module, std::int64_t request, std::int64_t index,
                                                std::int64_t value) {
   if (request == HostRequest::Request83) {
-    main_.answeredModule_ = &module;
+    main_.answerReceiver_ = &module;
   } else {
     main_.ModuleRequest = {};
     main_.ModuleRequest.Module = &module;
@@ -93,8 +93,8 @@ bool TPluginCallback::GetParamMenuEntry(TModularPlugin& module, int param, int i
   if (index < 0) return false;
   const auto* entry = reinterpret_cast<const TParamMenuEntry*>(main_.Request(HostRequest::ParamMenuEntry, index, item));
   if (!entry) return false;
-  constexpr std::size_t mostBytes = 511;
-  line.Text = entry->Text ? ToUtf16(CutUtf8(entry->Text, mostBytes)) : String();
+  constexpr std::size_t maxBytes = 511;
+  line.Text = entry->Text ? ToUtf16(CutUtf8(entry->Text, maxBytes)) : String();
   line.Flags = static_cast<std::uint32_t>(entry->Flags);
   return true;
 }
@@ -110,7 +110,7 @@ bool TPluginCallback::IsNewWork(std::span<const std::byte> state, std::span<cons
   TSpanStream stream(state);
   const std::optional<TSavedState> saved = ReadSavedState(stream);
   const bool isEmpty = !saved || (saved->Modules.empty() && saved->Connections.empty());
-  return !isEmpty && WorkIn(state) != WorkIn(kept);
+  return !isEmpty && StateWithoutViews(state) != StateWithoutViews(kept);
 }
 
 }  // namespace meshlo

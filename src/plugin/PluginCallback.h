@@ -8,12 +8,12 @@ namespace meshlo {
 
 class TMeshloPlug;
 
-/// The main object's answer to its hosted modules. Any thread, as the module calls.
+/// Provides the services of the main plug-in object to its hosted modules. May be called on any thread.
 class TPluginCallback final : public TModularPluginCallbackIntf {
  public:
-  // Folders of the host, as it named them when the instance was created.
+  // Folders of the host, as reported when the instance was created.
   const String DataFolder;
-  const String EffectsFolder;  // of the plug-in database
+  const String EffectsFolder;  // in the plug-in database
   const String GeneratorsFolder;
 
   explicit TPluginCallback(TMeshloPlug& main);

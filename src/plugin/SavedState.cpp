@@ -10,7 +10,7 @@
 #include "runtime/SpanStream.h"
 #include "settings/Translation.h"
 
-// A version, then a tree of chunks.
+// A state is a version number, followed by a tree of chunks.
 
 namespace meshlo {
 namespace {
@@ -18,11 +18,11 @@ namespace {
 constexpr std::int32_t CurrentVersion = 4;
 constexpr std::int32_t FirstUtf16Version = 4;
 constexpr std::int32_t FirstVersionWithTabOrder = 2;
-constexpr int MostTabs = 256;
-constexpr std::uint32_t MostPorts = 4096;      // of each side of a module
-constexpr std::size_t MostPluginStates = 8;    // of a module; older versions read the first one
-constexpr std::size_t MostHostPorts = 4096;    // far more than hosts have; each takes some kilobytes
-constexpr std::int64_t MostSceneBytes = 4096;  // of the scene's record
+constexpr int MaxTabs = 256;
+constexpr std::uint32_t MaxPorts = 4096;      // on each side of a module
+constexpr std::size_t MaxPluginStates = 8;    // per module; older versions read only the first one
+constexpr std::size_t MaxHostPorts = 4096;    // far more than any host has; each port takes some kilobytes
+constexpr std::int64_t MaxSceneBytes = 4096;  // in the scene's record
 
 namespace GlobalFlag {
 enum : std::uint32_t { LinkVelocityOff = 1, ThreadingOff = 2 };
@@ -53,15 +53,15 @@ using TConnectionRecord = TStateRecord<32>;
 using TViewRecord = TStateRecord<40>;
 using TPositionRecord = TStateRecord<24>;
 
-/// The flag when the condition holds.
-constexpr std::uint32_t When(bool condition, std::uint32_t flag) { return condition ? flag : 0; }
+/// Returns the flag if the condition holds, otherwise 0.
+constexpr std::uint32_t FlagIf(bool condition, std::uint32_t flag) { return condition ? flag : 0; }
 
-/// Codes of other types count as audio.
+/// Unknown codes are read as audio.
 constexpr PortType ToPortType(std::uint32_t code) {
   return code == 1 ? PortType::Event : code == 2 ? PortType::Param : PortType::Audio;
 }
 
-/// The two pages beside the graph once stood the other way round.
+/// Before version 2, the two pages next to the graph had the opposite order.
 int CurrentTab(int tab, std::int32_t version) {
   return version < FirstVersionWithTabOrder && (tab == 1 || tab == 2) ? 3 - tab : tab;
 }
@@ -73,8 +73,8 @@ void WriteGlobal(const TChunkStreamRef& ref, const TSavedState& state) {
               TGlobalRecord()
                   .Put(0, state.NextID)
                   .Put(8, state.Counter)
-                  .Put(12, When(!state.LinkVelocity, GlobalFlag::LinkVelocityOff) |
-                               When(!state.ThreadingEnabled, GlobalFlag::ThreadingOff)));
+                  .Put(12, FlagIf(!state.LinkVelocity, GlobalFlag::LinkVelocityOff) |
+                               FlagIf(!state.ThreadingEnabled, GlobalFlag::ThreadingOff)));
 }
 
 void ReadGlobal(const TGlobalRecord& record, TSavedState& state) {
@@ -103,10 +103,10 @@ void WriteEditor(const TChunkStreamRef& ref, const TSavedEditor& editor) {
   }
 }
 
-/// None when it is damaged, and nobody could reach what stands there.
+/// Returns nothing if the position is damaged, or too far away for the user to reach.
 template <std::size_t Size>
 std::optional<TScenePoint> ReadPlace(const TStateRecord<Size>& record, std::size_t offset) {
-  constexpr float farthest = 1 << 23;  // that the editor knows
+  constexpr float farthest = 1 << 23;
   const TScenePoint place{record.template Get<float>(offset), record.template Get<float>(offset + 4)};
   const bool inReach = std::abs(place.X) <= farthest && std::abs(place.Y) <= farthest;
   return inReach ? std::optional(place) : std::nullopt;
@@ -123,7 +123,7 @@ TSavedEditor ReadEditor(const TEditorRecord& record, std::int32_t version) {
 
 void ReadTabSize(const TTabRecord& record, std::int32_t version, std::vector<TTabSize>& sizes) {
   const int tab = CurrentTab(record.Get<std::int32_t>(0), version);
-  if (tab < 0 || tab >= MostTabs) return;
+  if (tab < 0 || tab >= MaxTabs) return;
   if (sizes.size() <= std::size_t(tab)) sizes.resize(std::size_t(tab) + 1);
   sizes[std::size_t(tab)] = {record.Get<std::int32_t>(4), record.Get<std::int32_t>(8)};
 }
@@ -134,9 +134,9 @@ void WritePorts(const TChunkStreamRef& ref, const TIOIDList& ports) {
   for (const bool isInput : {true, false}) {
     for (const TModularIODescription& port : ports.Side(isInput)) {
       const bool ownProperties = port.Type == PortType::Param && !port.FixedProperties;
-      const std::uint32_t flags = When(isInput, PortFlag::Input) | When(port.Enabled, PortFlag::Enabled) |
-                                  When(port.Removable, PortFlag::Removable) |
-                                  When(ownProperties, PortFlag::OwnProperties);
+      const std::uint32_t flags = FlagIf(isInput, PortFlag::Input) | FlagIf(port.Enabled, PortFlag::Enabled) |
+                                  FlagIf(port.Removable, PortFlag::Removable) |
+                                  FlagIf(ownProperties, PortFlag::OwnProperties);
       WriteRecord(ref, StateChunk::ModulePort,
                   TPortRecord()
                       .Put(0, static_cast<std::uint32_t>(port.Type))
@@ -151,7 +151,7 @@ void WriteModule(const TChunkStreamRef& ref, const TSavedModule& module) {
   TModuleRecord header;
   header.Put(0, module.Kind)
       .Put(4, module.ID)
-      .Put(12, When(module.EditorOpen, ModuleFlag::EditorOpen) | When(!module.Threaded, ModuleFlag::ThreadingOff))
+      .Put(12, FlagIf(module.EditorOpen, ModuleFlag::EditorOpen) | FlagIf(!module.Threaded, ModuleFlag::ThreadingOff))
       .Put(16, static_cast<std::uint32_t>(module.Ports.Inputs.size()))
       .Put(20, static_cast<std::uint32_t>(module.Ports.Outputs.size()));
   if (module.EditorOpen) {
@@ -167,7 +167,7 @@ void WriteModule(const TChunkStreamRef& ref, const TSavedModule& module) {
               TSettingsRecord()
                   .Put(0, module.OutputGain)
                   .Put(4, module.Preset)
-                  .Put(8, When(module.SkipProcessing, SkipProcessingFlag))
+                  .Put(8, FlagIf(module.SkipProcessing, SkipProcessingFlag))
                   .Put(12, module.LowestKey)
                   .Put(16, module.HighestKey)
                   .Put(20, module.RootNote)
@@ -191,11 +191,11 @@ void ReadSettings(const TSettingsRecord& record, TSavedModule& module) {
   module.EditorSize = {record.Get<std::int32_t>(24), record.Get<std::int32_t>(28)};
 }
 
-void ReadPort(const TPortRecord& record, TIOIDList& ports, std::uint32_t mostInputs, std::uint32_t mostOutputs) {
+void ReadPort(const TPortRecord& record, TIOIDList& ports, std::uint32_t maxInputs, std::uint32_t maxOutputs) {
   const auto flags = record.Get<std::uint32_t>(16);
   const bool isInput = flags & PortFlag::Input;
   auto& side = ports.Side(isInput);
-  if (side.size() >= (isInput ? mostInputs : mostOutputs)) return;
+  if (side.size() >= (isInput ? maxInputs : maxOutputs)) return;
   side.push_back({.Type = ToPortType(record.Get<std::uint32_t>(0)),
                   .Index = record.Get<std::uint32_t>(4),
                   .ID = record.Get<std::uint64_t>(8),
@@ -204,7 +204,7 @@ void ReadPort(const TPortRecord& record, TIOIDList& ports, std::uint32_t mostInp
                   .FixedProperties = !(flags & PortFlag::OwnProperties)});
 }
 
-/// Settings that are cut off count for nothing.
+/// Ignores incomplete settings.
 void ReadSampleSettings(std::span<const std::byte> data, std::optional<TSave_ChannelSampleParams>& settings) {
   if (data.size() < sizeof(TSave_ChannelSampleParams)) return;
   std::memcpy(&settings.emplace(), data.data(), sizeof(TSave_ChannelSampleParams));
@@ -213,8 +213,8 @@ void ReadSampleSettings(std::span<const std::byte> data, std::optional<TSave_Cha
 void ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, TSavedState& state) {
   const TModuleRecord header(ref, chunk);
   const auto flags = header.Get<std::uint32_t>(12);
-  const auto inputs = std::min(header.Get<std::uint32_t>(16), MostPorts);
-  const auto outputs = std::min(header.Get<std::uint32_t>(20), MostPorts);
+  const auto inputs = std::min(header.Get<std::uint32_t>(16), MaxPorts);
+  const auto outputs = std::min(header.Get<std::uint32_t>(20), MaxPorts);
   TSavedModule module{.Kind = header.Get<std::int32_t>(0),
                       .ID = header.Get<std::uint64_t>(4),
                       .Threaded = !(flags & ModuleFlag::ThreadingOff),
@@ -224,7 +224,7 @@ void ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, TSavedState
   const auto read = [&](const TChunkStreamRef& rest, const TChunkInfo& part) {
     switch (part.ID) {
       case StateChunk::Module:
-        return false;  // the end of this one is missing
+        return false;  // the current module has no end chunk
       case StateChunk::PluginName:
         module.PluginName = ReadStringChunk(rest, part);
         break;
@@ -238,7 +238,7 @@ void ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, TSavedState
         module.Caption = ReadStringChunk(rest, part);
         break;
       case StateChunk::PluginState:
-        if (module.PluginStates.size() < MostPluginStates) {
+        if (module.PluginStates.size() < MaxPluginStates) {
           module.PluginStates.push_back(ShareBytes(ReadChunkData(rest, part)));
         }
         break;
@@ -266,10 +266,10 @@ void ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, TSavedState
   state.Modules.push_back(std::move(module));
 }
 
-// --- Links, host ports and wires
+// --- Links, host ports and connections
 
 void ReadLink(const TLinkRecord& record, std::int32_t number, TSavedState& state) {
-  // Old states number their links by their order alone.
+  // Old states do not store the index of a link. It results from the order of the links.
   const auto stored = record.Get<std::int32_t>(8);
   const std::int32_t index = stored == 0 ? number : stored;
   if (index >= 0 && index < TParamLinkTable::Size) state.Links.emplace_back(index, record.Get<std::uint64_t>(0));
@@ -281,15 +281,15 @@ void WriteHostPort(const TChunkStreamRef& ref, const TSavedHostPort& port) {
               THostPortRecord()
                   .Put(0, port.ID)
                   .Put(8, static_cast<std::uint32_t>(port.Type))
-                  .Put(12, When(!port.IsInput, HostPortFlag::FromNode) | When(mainAudio, HostPortFlag::MainAudio) |
-                               When(port.Enabled, HostPortFlag::Enabled))
+                  .Put(12, FlagIf(!port.IsInput, HostPortFlag::FromNode) | FlagIf(mainAudio, HostPortFlag::MainAudio) |
+                               FlagIf(port.Enabled, HostPortFlag::Enabled))
                   .Put(16, port.Channels)
                   .Put(17, port.HostIndex));
   WriteStringChunk(ref, StateChunk::HostPortName, port.Name);
 }
 
 void ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk, TSavedState& state) {
-  if (state.HostPorts.size() >= MostHostPorts) return;
+  if (state.HostPorts.size() >= MaxHostPorts) return;
   const THostPortRecord record(ref, chunk);
   const auto type = record.Get<std::uint32_t>(8);
   const auto flags = record.Get<std::uint32_t>(12);
@@ -307,7 +307,7 @@ void ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk, TSavedSta
   state.Complete = ForEachSibling(ref, chunk, StateChunk::HostPortEnd, readName) && state.Complete;
   if (type > 1) return;
   const bool isEvent = port.Type == PortType::Event;
-  if (isEvent && !port.IsInput && port.Name == u"Notes") return;  // a port of old versions
+  if (isEvent && !port.IsInput && port.Name == u"Notes") return;  // only old versions have this port
   if (port.Name.empty()) {
     port.Name = isEvent ? FormatText(TranslateText(u"MIDI Port %d"), {IntToText(port.HostIndex)})
                         : String(MainPortName(port.IsInput));
@@ -321,7 +321,7 @@ void WriteConnection(const TChunkStreamRef& ref, const TModularConnectionInfo& c
                   .Put(0, connection.InputID)
                   .Put(8, connection.OutputID)
                   .Put(16, connection.Gain)
-                  .Put(20, When(connection.Muted, ConnectionFlag::Muted) | ConnectionFlag::HasType)
+                  .Put(20, FlagIf(connection.Muted, ConnectionFlag::Muted) | ConnectionFlag::HasType)
                   .Put(24, connection.Type));
 }
 
@@ -373,7 +373,7 @@ std::optional<TSavedState> ReadSavedState(TStream& stream) {
   const auto ref = MakeChunkStreamRef(stream, state.Version >= FirstUtf16Version ? ChunkText::Utf16 : ChunkText::Ansi);
   std::vector<TTabSize> tabSizes;
   std::int32_t linkCount = 0;
-  bool hasEnd = state.Version < CurrentVersion;  // old states may lack it
+  bool hasEnd = state.Version < CurrentVersion;  // old states may have no end chunk
   state.Complete = ref.More();
   while (ref.More()) {
     const TChunkInfo chunk = ReadChunkHeader(ref);
@@ -389,7 +389,7 @@ std::optional<TSavedState> ReadSavedState(TStream& stream) {
         ReadTabSize(TTabRecord(ref, chunk), state.Version, tabSizes);
         break;
       case StateChunk::Scene:
-        state.Scene = ReadChunkData(ref, chunk, MostSceneBytes);
+        state.Scene = ReadChunkData(ref, chunk, MaxSceneBytes);
         break;
       case StateChunk::Module:
         ReadModule(ref, chunk, state);
@@ -430,7 +430,7 @@ std::optional<TSavedState> ReadSavedState(TStream& stream) {
   return state;
 }
 
-std::vector<std::byte> WorkIn(std::span<const std::byte> bytes, int level) {
+std::vector<std::byte> StateWithoutViews(std::span<const std::byte> bytes, int level) {
   TSpanStream stream(bytes);
   TSavedState work = ReadSavedState(stream).value_or(TSavedState());
   if (work.Editor) work.Editor->State = {};
@@ -439,8 +439,8 @@ std::vector<std::byte> WorkIn(std::span<const std::byte> bytes, int level) {
   for (TSavedModule& module : work.Modules) {
     module.EditorOpen = false;
     module.EditorSize = {};
-    if (module.PluginName != u"Meshlo" || level == MostStateLevels) continue;
-    for (TSharedBytes& inner : module.PluginStates) inner = ShareBytes(WorkIn(*inner, level + 1));
+    if (module.PluginName != u"Meshlo" || level == MaxStateLevels) continue;
+    for (TSharedBytes& inner : module.PluginStates) inner = ShareBytes(StateWithoutViews(*inner, level + 1));
   }
   TMemoryStream state;
   WriteSavedState(state, work);

@@ -14,22 +14,23 @@
 
 namespace meshlo {
 
-/// An instance may be a module of another. Nobody needs more levels, and each takes its part of the stack.
-inline constexpr int MostStateLevels = 32;
+/// Maximum depth of Meshlo instances inside other instances. Loading and saving use stack space for each level.
+inline constexpr int MaxStateLevels = 32;
 
 struct TSavedModule {
   std::int32_t Kind = 0;  // PluginKind
   std::uint64_t ID = 0;
   bool Threaded = true;
   bool EditorOpen = false;
-  std::pair<std::int32_t, std::int32_t> EditorPosition{};  // while it is open, as the next one
+  // The position and the sheet are saved only if the editor is open.
+  std::pair<std::int32_t, std::int32_t> EditorPosition{};
   std::uint8_t EditorSheet = 0;
   std::pair<std::int32_t, std::int32_t> EditorSize{};
-  String PluginName{};  // of a native plug-in: that of its folder
-  String PluginFile{};  // of one that is not installed with the host
+  String PluginName{};  // name of the folder, for native plug-ins
+  String PluginFile{};  // path, for plug-ins that are not installed with the host
   String Name{};
   String Caption{};
-  std::vector<TSharedBytes> PluginStates{};  // as TModularPlugin::GetPluginStates gives them
+  std::vector<TSharedBytes> PluginStates{};  // see TModularPlugin::GetPluginStates
   float OutputGain = 1;
   bool SkipProcessing = false;
   std::int32_t LowestKey = 0;
@@ -38,13 +39,13 @@ struct TSavedModule {
   std::int32_t Preset = -1;  // -1: none
   String PresetName{};
   TIOIDList Ports{};
-  String SampleFile{};  // in the host's stored form
+  String SampleFile{};  // path in the form that the host stores
   std::optional<TSave_ChannelSampleParams> SampleSettings{};
 };
 
 /// A port of one of the graph's host nodes.
 struct TSavedHostPort {
-  bool IsInput = false;  // of the "To" node
+  bool IsInput = false;  // belongs to the "To" node
   PortType Type = PortType::Audio;
   std::uint64_t ID = 0;
   std::int32_t HostIndex = 0;
@@ -54,39 +55,39 @@ struct TSavedHostPort {
 };
 
 struct TSavedEditor {
-  TEditorState State{};  // its sizes are unscaled
+  TEditorState State{};  // tab sizes are unscaled
   TScenePoint FromNode{};
   TScenePoint ToNode{};
 };
 
-/// All that is saved of an instance, as plain values.
+/// The saved data of an instance, as plain values.
 struct TSavedState {
   std::int32_t Version = 4;
   bool Complete = true;      // false: a part is missing
-  std::uint64_t NextID = 0;  // of the graph; 0 when it is not known
+  std::uint64_t NextID = 0;  // next free ID of the graph; 0 if unknown
   std::int32_t Counter = 1;
   bool LinkVelocity = true;
   bool ThreadingEnabled = true;
   std::optional<TSavedEditor> Editor{};
   std::vector<std::byte> Scene{};  // the scene's own record
   std::vector<TSavedModule> Modules{};
-  std::vector<std::pair<std::int32_t, std::uint64_t>> Links{};  // host parameter, port
+  std::vector<std::pair<std::int32_t, std::uint64_t>> Links{};  // host parameter, ID of the port
   std::vector<TSavedHostPort> HostPorts{};
   std::vector<TModularConnectionInfo> Connections{};
   std::pair<std::int32_t, std::int32_t> ViewSize{};
-  std::vector<std::pair<std::uint64_t, TScenePoint>> Positions{};  // by module
-  TControllerRecords Controllers{};                                // of old versions, which are never written
+  std::vector<std::pair<std::uint64_t, TScenePoint>> Positions{};  // by module ID
+  TControllerRecords Controllers{};                                // only read, from states of old versions
 
-  /// These versions give every instance the default module.
+  /// Returns whether the instance must get the default module, because the version does not save it.
   bool NeedsDefaultModule() const { return Version < 3; }
 };
 
-/// Nothing for a version that is not known; then no more than the version is read. Damaged records leave default
-/// values, and what does not belong to a state is skipped.
+/// Returns nothing if the version is unknown, and then reads only the version. Damaged records leave default values,
+/// and unknown chunks are skipped.
 std::optional<TSavedState> ReadSavedState(TStream& stream);
 void WriteSavedState(TStream& stream, const TSavedState& state);
 
-/// A state without windows and views, also those of an instance within it.
-std::vector<std::byte> WorkIn(std::span<const std::byte> bytes, int level = 1);
+/// Returns the state without windows and views, also for instances inside it.
+std::vector<std::byte> StateWithoutViews(std::span<const std::byte> bytes, int level = 1);
 
 }  // namespace meshlo

@@ -9,7 +9,8 @@
 
 namespace meshlo {
 
-/// A stored record: values at fixed places, zeros elsewhere. Shorter data leaves zeros, longer data is cut.
+/// A stored record, with values at fixed offsets and zeros elsewhere. Missing bytes are read as zeros, and excess bytes
+/// are ignored.
 template <std::size_t Size>
 class TStateRecord {
  public:
@@ -25,7 +26,7 @@ class TStateRecord {
     std::memcpy(&value, bytes_.data() + offset, sizeof value);
     return value;
   }
-  /// Infinities and what is no number read as the fallback.
+  /// Returns the fallback if the stored value is infinite or NaN.
   float GetFinite(std::size_t offset, float fallback) const {
     const auto value = Get<float>(offset);
     return std::isfinite(value) ? value : fallback;
@@ -46,7 +47,7 @@ void WriteRecord(const TChunkStreamRef& ref, std::uint32_t id, const TStateRecor
   WriteChunk(ref, id, record.Bytes());
 }
 
-/// What `write` writes becomes a block that closes with the chunk `end`.
+/// Puts the chunks that `write` writes into a block, and ends the block with the chunk `end`.
 template <class Write>
 void WriteBlock(const TChunkStreamRef& ref, std::uint32_t end, Write write) {
   const std::int64_t header = BeginChunkBlock(ref, 0);
@@ -55,8 +56,9 @@ void WriteBlock(const TChunkStreamRef& ref, std::uint32_t end, Write write) {
   EndChunkBlock(ref, header);
 }
 
-/// Visits the chunks that belong to this one: the rest of its block or, in old states without blocks, what follows it.
-/// `use(ref, chunk)` answers false for a chunk that does not belong to it. False when one of them is cut off.
+/// Calls `use(ref, chunk)` for each chunk that belongs to this one. These are the rest of its block or, in old states
+/// without blocks, the chunks that follow. `use` returns false for the first chunk that does not belong to this one.
+/// The result is false if a chunk was cut off.
 template <class Use>
 bool ForEachSibling(const TChunkStreamRef& ref, const TChunkInfo& chunk, std::uint32_t end, Use use) {
   TChunkStreamRef rest = RestOfBlock(ref, chunk);
@@ -71,7 +73,7 @@ bool ForEachSibling(const TChunkStreamRef& ref, const TChunkInfo& chunk, std::ui
   return isWhole;
 }
 
-/// The chunks of a saved instance. A block of ID 0 holds each module, host port, connection and position.
+/// The chunk IDs of a saved instance. Each module, host port, connection and position has a block with ID 0.
 namespace StateChunk {
 enum : std::uint32_t {
   Global = 1000,

@@ -22,9 +22,10 @@
 namespace meshlo {
 namespace {
 
-// A unit may rely on those above it. Each end undoes what its start did; some units have only one of the two.
+// A unit may use the units above it. Its end function undoes what its start function did. Some units have only one of
+// the two.
 constexpr Unit Table[] = {
-    // The bridge library, and what every other unit computes and measures with.
+    // The bridge library, and the basic functions that all other units use.
     {"platform bridge", FindBridgeMemoryManager},
     {"processor facts", DetectProcessor},
     {"floating point", StartFloatingPoint},
@@ -37,7 +38,7 @@ constexpr Unit Table[] = {
     {"sound files", nullptr, UnloadVorbixLibrary},
     {"REX loops", nullptr, UninitREX},
 
-    // Windows: mouse, screen, application; then what draws into them.
+    // Windows with mouse, screen and application, then the controls that are drawn in them.
     {"window framework", StartWindowFramework, EndWindowFramework},
     {"look of controls", StartLook, EndLook},
     {"menus", [] { return InitQuickMenus(), true; }, DoneQuickMenus},

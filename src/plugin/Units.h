@@ -2,9 +2,9 @@
 
 namespace meshlo {
 
-/// Runs the ordered table of unit starts. False when one failed: the library stays loaded but inert.
+/// Starts all units in order. If one fails, returns false. The library then stays loaded, but creates no instances.
 bool StartUnits();
-/// Ends what was started, in reverse.
+/// Ends the started units in reverse order.
 void EndUnits();
 bool UnitsRunning();
 

@@ -6,16 +6,16 @@
 namespace meshlo {
 
 template <class T>
-T TVoiceCallback::Ask(std::int64_t query, T& last) {
-  // Numbers and the bits of floats take the lower half.
+T TVoiceCallback::QueryHost(std::int64_t query, T& last) {
+  // The lower 32 bits contain the integer, or the bits of the float.
   if (hostVoice_ != None) {
     last = std::bit_cast<T>(static_cast<std::uint32_t>(host_.HostVoiceEvent(hostVoice_, query, 0, 0)));
   }
   return last;
 }
 
-template std::int32_t TVoiceCallback::Ask(std::int64_t, std::int32_t&);
-template float TVoiceCallback::Ask(std::int64_t, float&);
+template std::int32_t TVoiceCallback::QueryHost(std::int64_t, std::int32_t&);
+template float TVoiceCallback::QueryHost(std::int64_t, float&);
 
 void TVoiceCallback::Attach(std::int64_t hostVoice, const TVoiceParams& params) {
   hostVoice_ = hostVoice;

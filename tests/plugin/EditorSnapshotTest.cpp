@@ -27,13 +27,13 @@ class EditorSnapshotTest : public PlugTest {
     Form->SetBorderStyle(bsNone);
     Form->SetBounds(0, 0, 6, 4);
     Form->SetColor(RGB(0, 0, 255));
-    AddFrame({2, 1, 8, 4});  // its right part lies outside of the form
+    AddFrame({2, 1, 8, 4});  // its right part is outside the form
     AddFrame({0, 0, 6, 4})->SetVisible(false);
     Form->Show();
     Plug.EditorHandle = Form->Handle();
   }
   ~EditorSnapshotTest() override { Form->Free(); }
-  static void TearDownTestSuite() { EndUnits(); }  // the window framework keeps what painting needs
+  static void TearDownTestSuite() { EndUnits(); }  // frees what the window framework keeps for painting
 
   TWinControl* AddFrame(const TRect& bounds) {
     auto* const frame = New<TFrameControl>(Form);
@@ -41,7 +41,7 @@ class EditorSnapshotTest : public PlugTest {
     frame->SetParent(Form);
     return frame;
   }
-  /// One letter for each pixel, the top row first.
+  /// Returns one letter per pixel, beginning with the top row.
   std::vector<std::string> Snapshot(std::int32_t maxWidth, std::int32_t maxHeight) {
     std::vector<std::uint8_t> pixels(3 * 100, 77);
     TSnapshotRequest request{pixels.data(), maxWidth, maxHeight, 0, 0, 0};
@@ -53,18 +53,18 @@ class EditorSnapshotTest : public PlugTest {
         *row += pixel[0] == 255 && pixel[2] == 0 ? 'b' : pixel[2] == 255 && pixel[0] == 0 ? 'R' : '?';
       }
     }
-    EXPECT_THAT(std::span(pixel, pixels.data() + pixels.size()), Each(77)) << "beyond the picture";
+    EXPECT_THAT(std::span(pixel, pixels.data() + pixels.size()), Each(77)) << "after the image";
     return rows;
   }
 
   TForm* const Form = NewBy<TForm>(&TForm::CreateNew, nullptr);
 };
 
-TEST_F(EditorSnapshotTest, ShowsWhatTheEditorHolds) {
+TEST_F(EditorSnapshotTest, ShowsVisibleControls) {
   EXPECT_THAT(Snapshot(20, 5), testing::ElementsAre("bbbbbb", "bbRRRR", "bbRbbb", "bbRRRR"));
 }
 
-TEST_F(EditorSnapshotTest, KeepsTheTopLeftPartOfALargeEditor) {
+TEST_F(EditorSnapshotTest, ShowsTheTopLeftPartOfALargeEditor) {
   EXPECT_THAT(Snapshot(4, 3), testing::ElementsAre("bbbb", "bbRR", "bbRb"));
   EXPECT_TRUE(Snapshot(0, 3).empty());
 }

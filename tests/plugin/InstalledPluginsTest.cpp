@@ -10,7 +10,7 @@
 
 using namespace meshlo;
 
-// Plug-ins of other makers, hosted as the user's host would have them. They leak memory of their own.
+// Tests with installed plug-ins of other makers. These plug-ins leak memory of their own.
 
 namespace {
 
@@ -31,7 +31,7 @@ class InstalledPluginsTest : public ModulesTest {
   void RemoveAll() {
     while (!Plug.Map->Modules.empty()) Plug.DeleteModule(0, true, true);
   }
-  static void RemoveWires(TModularIO& port) {
+  static void RemoveConnections(TModularIO& port) {
     while (!port.Connections.empty()) port.Disconnect(port.Connections[0]->OtherEnd(&port));
   }
 
@@ -40,7 +40,7 @@ class InstalledPluginsTest : public ModulesTest {
     const TMidiMessage message{status, data1, data2, 0};
     Plug.ReceiveMIDI(&message);
   }
-  /// The loudness of a note whose key is up again.
+  /// Plays a note, releases its key, and returns the loudness after that.
   double PlayWithPedal(std::uint8_t pedal) {
     Send(0xB0, 64, pedal);
     Send(0x90, 57, 100);
@@ -48,7 +48,7 @@ class InstalledPluginsTest : public ModulesTest {
     Send(0x80, 57, 64);
     return Loudness(20);
   }
-  /// Of the last of so many blocks.
+  /// Renders this number of blocks, and returns the loudness of the last one.
   double Loudness(int blocks) {
     const std::vector<float> silence(2 * Frames);
     std::vector<float> heard(2 * Frames);
@@ -65,18 +65,18 @@ class InstalledPluginsTest : public ModulesTest {
 }  // namespace
 
 TEST_F(InstalledPluginsTest, EndHeldNotes) {
-  enum Ending { WireGoes, PlayerGoes, PlaybackStops };
+  enum Ending { ConnectionRemoved, PlayerDeleted, PlaybackStopped };
   for (const std::string name : {"Kars-vst", "Nekobi-vst", "amsynth_vst"}) {
     for (const std::int32_t kind : {AsEffect, AsGenerator}) {
-      for (const Ending ending : {WireGoes, PlayerGoes, PlaybackStops}) {
+      for (const Ending ending : {ConnectionRemoved, PlayerDeleted, PlaybackStopped}) {
         SCOPED_TRACE(name + " " + std::to_string(kind) + " " + std::to_string(ending));
         SetPlaying(true);
-        TModularPlugin* const player = ending == PlayerGoes ? Add("Tone", Native) : nullptr;
+        TModularPlugin* const player = ending == PlayerDeleted ? Add("Tone", Native) : nullptr;
         TModularPlugin* const instrument = AddInstalled(name, kind);
         ASSERT_TRUE(instrument && instrument->VoiceInput());
         if (player) {
-          player->SetParamValue(2, 0, 1);  // it repeats its notes
-          RemoveWires(*instrument->VoiceInput());
+          player->SetParamValue(2, 0, 1);  // repeats its notes at its voice output
+          RemoveConnections(*instrument->VoiceInput());
           for (const auto& output : player->AllOutputs) {
             if (output->IOType == PortType::Event) output->ConnectTo(instrument->VoiceInput());
           }
@@ -84,9 +84,9 @@ TEST_F(InstalledPluginsTest, EndHeldNotes) {
         Send(0x90, 57, 100);
         const double held = Loudness(20);
         EXPECT_GT(held, 0.01);
-        if (ending == WireGoes) RemoveWires(*instrument->VoiceInput());
-        if (ending == PlayerGoes) Plug.DeleteModule(0, true, true);
-        if (ending == PlaybackStops) SetPlaying(false);
+        if (ending == ConnectionRemoved) RemoveConnections(*instrument->VoiceInput());
+        if (ending == PlayerDeleted) Plug.DeleteModule(0, true, true);
+        if (ending == PlaybackStopped) SetPlaying(false);
         EXPECT_LT(Loudness(30), held / 1000);
         RemoveAll();
       }
@@ -104,7 +104,7 @@ TEST_F(InstalledPluginsTest, SustainNotesUntilThePedalIsUpOrPlaybackStops) {
       SetPlaying(true);
       const double held = PlayWithPedal(127);
       EXPECT_GT(held, 0.01);
-      for (const std::uint8_t value : pedal) Send(0xB0, 64, value);  // in one block
+      for (const std::uint8_t value : pedal) Send(0xB0, 64, value);  // all in one block
       if (pedal.empty()) SetPlaying(false);
       EXPECT_LT(Loudness(30), held / 1000);
       RemoveAll();
@@ -114,19 +114,19 @@ TEST_F(InstalledPluginsTest, SustainNotesUntilThePedalIsUpOrPlaybackStops) {
 
 TEST_F(InstalledPluginsTest, EndNotesThatAHalfPressedPedalHolds) {
   for (const std::int32_t kind : {AsEffect, AsGenerator}) {
-    TModularPlugin* const instrument = AddInstalled("amsynth_vst", kind);  // for which every value holds
+    TModularPlugin* const instrument = AddInstalled("amsynth_vst", kind);  // treats every pedal value above 0 as down
     ASSERT_TRUE(instrument);
     SetPlaying(true);
     const double held = PlayWithPedal(30);
     EXPECT_GT(held, 0.01);
-    RemoveWires(*instrument->VoiceInput());
+    RemoveConnections(*instrument->VoiceInput());
     EXPECT_LT(Loudness(30), held / 1000);
     RemoveAll();
   }
 }
 
 TEST_F(InstalledPluginsTest, KeepEverySettingInTheProject) {
-  // Its own state leaves one out.
+  // The plug-in's own state lacks one parameter.
   TModularPlugin* module = AddInstalled("amsynth_vst", AsEffect);
   ASSERT_TRUE(module);
   std::vector<float> values;
@@ -143,7 +143,7 @@ TEST_F(InstalledPluginsTest, KeepEverySettingInTheProject) {
   }
 }
 
-TEST_F(InstalledPluginsTest, ComeFromDroppedPresetsUnderTheirOwnName) {
+TEST_F(InstalledPluginsTest, KeepTheirOwnNameInDroppedPresets) {
   const TemporaryFolder folder;
   const std::string file = ToUtf8(folder.File(u"Warm.ovs"));
   TModularPlugin* module = AddInstalled("amsynth_vst", AsGenerator);
@@ -159,11 +159,11 @@ TEST_F(InstalledPluginsTest, ComeFromDroppedPresetsUnderTheirOwnName) {
   EXPECT_FLOAT_EQ(module->GetParamValue(0), value);
 }
 
-TEST_F(InstalledPluginsTest, SilenceNothingWhenAnInstrumentJoins) {
+TEST_F(InstalledPluginsTest, KeepPlayingWhenAnInstrumentIsAdded) {
   const TemporaryFolder folder;
   TPluginLoadParams params;
   params.FileName = folder.File(u"Warm.ovs");
-  for (const std::int32_t kind : {AsGenerator, AsEffect}) {  // hosts do not always know
+  for (const std::int32_t kind : {AsGenerator, AsEffect}) {  // the host may not know the right kind
     RemoveAll();
     TModularPlugin* const synth = AddInstalled("amsynth_vst", kind);
     ASSERT_TRUE(synth);
@@ -189,7 +189,7 @@ TEST_F(InstalledPluginsTest, SilenceNothingWhenAnInstrumentJoins) {
   }
 }
 
-TEST_F(InstalledPluginsTest, SilenceNothingWhenTheyAreMissing) {
+TEST_F(InstalledPluginsTest, LetAudioPassWhenTheyAreMissing) {
   const TemporaryFolder folder;
   TPluginLoadParams params;
   params.FileName = folder.File(u"Late.ovs");
@@ -208,7 +208,7 @@ TEST_F(InstalledPluginsTest, SilenceNothingWhenTheyAreMissing) {
   EXPECT_FLOAT_EQ(Gain(), 1);
 }
 
-TEST_F(InstalledPluginsTest, ComeFromTheDatabase) {
+TEST_F(InstalledPluginsTest, LoadFromTheDatabase) {
   const TemporaryFolder folder;
   TInstalledPluginList list;
   list.Folders = {folder.File(u""), PluginScanner()->HostPath()};
@@ -223,7 +223,7 @@ TEST_F(InstalledPluginsTest, ComeFromTheDatabase) {
     files.push_back(VerifyPlugin(file).at(0));
   }
   list.AddPluginFiles(files, 0);
-  // With files of several kinds, the one to load is looked for by its identifier.
+  // If a plug-in has files of several kinds, the file to load is found by its identifier.
   auto other = std::make_unique<TPluginFileInfo>(files[2]);
   other->PlugClass = PluginKind::Vst2Effect;
   list.Plugins()[2]->AddFile(std::move(other), true);
@@ -243,7 +243,7 @@ TEST_F(InstalledPluginsTest, ComeFromTheDatabase) {
   EXPECT_THAT(Messages, testing::IsEmpty());
 }
 
-TEST_F(InstalledPluginsTest, StayAlignedWithAWireWhenTheirLatencyChanges) {
+TEST_F(InstalledPluginsTest, StayAlignedWithADirectConnectionWhenTheirLatencyChanges) {
   TModularPlugin* const limiter = AddFile("Limiter", LspPluginFile("limiter-stereo"), AsEffect);
   ASSERT_TRUE(limiter);
   Plug.Map->FromNode->ActiveOutputs[0]->ConnectTo(Plug.Map->ToNode->ActiveInputs[0]);
@@ -265,7 +265,8 @@ TEST_F(InstalledPluginsTest, StayAlignedWithAWireWhenTheirLatencyChanges) {
   };
   for (const auto& [value, latency] : {std::pair(0.1f, 7), std::pair(0.9f, 519)}) {
     limiter->SetParamValue(lookahead, 0, value);
-    Loudness(4);  // the plug-in learns of it, then the graph, and then the wire fades to its new delay
+    // The plug-in updates its latency, then the graph does, and then the connection fades to its new delay.
+    Loudness(4);
     expectOneSpike(latency);
   }
   Plug.HandleMessage(PlugMessage::SampleRate, 0, 88200);
@@ -273,8 +274,8 @@ TEST_F(InstalledPluginsTest, StayAlignedWithAWireWhenTheirLatencyChanges) {
   expectOneSpike(1038);
 }
 
-TEST_F(InstalledPluginsTest, SoundTheSameInBlocksThatAreNoPowerOfTwo) {
-  // This one always computes as many frames as it was told that a block may have.
+TEST_F(InstalledPluginsTest, SoundTheSameIfTheBlockSizeIsNoPowerOfTwo) {
+  // This plug-in always computes the maximum number of frames per block.
   const auto echoOf = [this](std::int32_t block) {
     RemoveAll();
     Plug.HandleMessage(PlugMessage::BlockSize, 0, block);
@@ -292,7 +293,7 @@ TEST_F(InstalledPluginsTest, SoundTheSameInBlocksThatAreNoPowerOfTwo) {
   EXPECT_THAT(echoOf(240), testing::Pointwise(testing::FloatNear(1e-5f), echo));
 }
 
-TEST_F(InstalledPluginsTest, HearNothingOfUnconnectedModulesThatComeAndGo) {
+TEST_F(InstalledPluginsTest, SoundTheSameWhileUnconnectedModulesAreAddedAndDeleted) {
   const TemporaryFolder folder;
   TPluginLoadParams late;
   late.FileName = folder.File(u"Late.ovs");
@@ -325,7 +326,7 @@ TEST_F(InstalledPluginsTest, HearNothingOfUnconnectedModulesThatComeAndGo) {
   EXPECT_TRUE(render(true) == heard);
 }
 
-TEST_F(InstalledPluginsTest, PlayOnWhateverTheUserDoes) {
+TEST_F(InstalledPluginsTest, KeepPlayingDuringRandomEdits) {
   const std::pair<std::string, std::int32_t> plugins[] = {
       {"ZamComp-vst", AsEffect}, {"amsynth_vst", AsGenerator}, {"ZaMaximX2-vst", AsEffect}, {"Tone", Native}};
   Host.Log.Sink = nullptr;

@@ -28,7 +28,7 @@ TEST_F(MeshloPlugTest, RendersMoreFramesThanTheBlockSize) {
   EXPECT_EQ(destination, source);
 }
 
-TEST_F(MeshloPlugTest, NeverAsksAModuleForMoreThanTheBlockSize) {
+TEST_F(MeshloPlugTest, LimitsTheFramesOfModulesToTheBlockSize) {
   auto owned = std::make_unique<TestModule>(Plug.Map.get(), u"Module");
   std::atomic<int> tooMany = 0;
   owned->Work = [&](TestModule&, std::uint32_t frames) { tooMany += frames > Plug.Map->LongestBlock(); };
@@ -62,14 +62,14 @@ TEST_F(MeshloPlugTest, ReadsAndFillsTheBuffersOfSideBuses) {
                       state::End());
   std::vector<float> buffer(2 * 2000, 5);
   plug->RenderEffect(buffer.data(), buffer.data(), 1500);
-  EXPECT_THAT(buffer, Each(5)) << "the main bus is that of the call";
-  EXPECT_THAT(std::span(host.Out).first(2 * 1500), Each(1 + 3 + 2 * 3)) << "added to what was there";
+  EXPECT_THAT(buffer, Each(5)) << "the main bus uses the buffers of the call";
+  EXPECT_THAT(std::span(host.Out).first(2 * 1500), Each(1 + 3 + 2 * 3)) << "added to the host's buffer";
   EXPECT_THAT(std::span(host.Out).subspan(2 * 1500), Each(1));
-  EXPECT_EQ(host.Filled, 2 * 2) << "once a block for each port";
+  EXPECT_EQ(host.Filled, 2 * 2) << "once per block and port";
   plug->DestroySelf();
 }
 
-TEST_F(MeshloPlugTest, PlaysIntoNoBusThatTheHostLacksAfterLoading) {
+TEST_F(MeshloPlugTest, KeepsBusesThatTheHostLacksSilentAfterLoading) {
   struct RenderingHost final : RecordingHost {
     TMeshloPlug* Plug = nullptr;
     std::vector<float> Buffer;
@@ -94,7 +94,7 @@ TEST_F(MeshloPlugTest, PlaysIntoNoBusThatTheHostLacksAfterLoading) {
   plug->DestroySelf();
 }
 
-TEST_F(MeshloPlugTest, TakesSilenceForWhatIsNoNumber) {
+TEST_F(MeshloPlugTest, ReplacesNanAndInfinityWithSilence) {
   Load(state::Version() + state::MainPorts() + state::Connection(1001, 1000, 1) + state::End());
   const float source[] = {std::nanf(""), 1, 2, HUGE_VALF};
   float destination[4];
@@ -102,13 +102,13 @@ TEST_F(MeshloPlugTest, TakesSilenceForWhatIsNoNumber) {
   EXPECT_THAT(destination, ElementsAre(0, 1, 2, 0));
 }
 
-TEST_F(MeshloPlugTest, CountsSamplesPerTick) {
+TEST_F(MeshloPlugTest, ComputesSamplesPerTick) {
   SetSignature({16, 4, 96});
   EXPECT_EQ(Plug.SamplesPerTick(), 229.6875f);
   Plug.HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(90.0f), 0);
   EXPECT_EQ(Plug.SamplesPerTick(), 306.25f);
   SetSignature({16, 0, 96});
-  EXPECT_EQ(Plug.SamplesPerTick(), 306.25f) << "no beat to count by";
+  EXPECT_EQ(Plug.SamplesPerTick(), 306.25f) << "a bar without beats is ignored";
 }
 
 TEST_F(MeshloPlugTest, RegistersEachSideInputOnce) {
@@ -137,10 +137,11 @@ TEST_F(MeshloPlugTest, PassesNotesBetweenMidiPorts) {
   };
   EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x90, 100)));
   Plug.GetMap().ClearConnections();
-  EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x90, 100), sent(0x80, 0))) << "the note ends with its wire";
+  EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x90, 100), sent(0x80, 0)))
+      << "the note ends with its connection";
 }
 
-TEST_F(MeshloPlugTest, EndsOnlyWhatTheWireHeldThatGoes) {
+TEST_F(MeshloPlugTest, ReleasesOnlyNotesOfTheRemovedConnection) {
   Load(state::Version() + state::HostPort(1, 1, 5, 0, 1, u"A") + state::HostPort(2, 1, 5, 0, 2, u"B") +
        state::HostPort(3, 1, 4, 0, 5, u"Out") + state::Connection(3, 1, 1, false, 1) +
        state::Connection(3, 2, 1, false, 1) + state::End());
@@ -160,14 +161,14 @@ TEST_F(MeshloPlugTest, EndsOnlyWhatTheWireHeldThatGoes) {
     return "SendMIDIOut 7 " + std::to_string(std::bit_cast<std::uint32_t>(TMidiMessage{status, key, velocity, 5}));
   };
   const std::vector<std::string> calls = Host.Calls("SendMIDIOut");
-  ASSERT_EQ(calls.size(), 7u) << "the other wire holds 62, too";
+  ASSERT_EQ(calls.size(), 7u) << "the other connection still holds 62";
   EXPECT_EQ(calls[5], sent(0x80, 60, 0));
   EXPECT_EQ(calls[6], sent(0xB0, MidiController::Sustain, 0));
   map.FindPortByID(2)->DisconnectAll();
   EXPECT_EQ(Host.Calls("SendMIDIOut").size(), 9u);
 }
 
-TEST_F(MeshloPlugTest, LeavesNoNoteHangingWhileWiresComeAndGo) {
+TEST_F(MeshloPlugTest, ReleasesAllNotesWhileConnectionsChange) {
   Load(state::Version() + state::HostPort(1, 1, 5, 0, 1, u"A") + state::HostPort(2, 1, 5, 0, 2, u"B") +
        state::HostPort(3, 1, 4, 0, 5, u"Out") + state::End());
   Host.Forget();
@@ -203,7 +204,7 @@ TEST_F(MeshloPlugTest, LeavesNoNoteHangingWhileWiresComeAndGo) {
   for (const auto& [key, on] : sounds) EXPECT_FALSE(on) << key;
 }
 
-TEST_F(MeshloPlugTest, OffersTheHostsPortsAndShowsTheChosenOnes) {
+TEST_F(MeshloPlugTest, OffersTheHostsPortsAndShowsSelectedOnes) {
   Host.Outputs = 6;
   THostModule& node = *Plug.GetMap().ToNode;
   node.RefreshPotentialIOs();
@@ -219,7 +220,7 @@ TEST_F(MeshloPlugTest, OffersTheHostsPortsAndShowsTheChosenOnes) {
   for (const auto& port : node.AllInputs) names.push_back(port->Name);
   EXPECT_THAT(names, ElementsAre(u"Audio output", u"Bus 1", u"Bus 3", u"Bus 5"));
 
-  // The host lost its outputs from 4 on.
+  // The host now has only outputs 0 to 3.
   Host.Forget();
   Host.Outputs = 4;
   Plug.HandleMessage(PlugMessage::IOChanged, 0, IOChange::Layout | IOChange::Reregister);

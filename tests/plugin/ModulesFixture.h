@@ -13,14 +13,14 @@ class ModulesTest : public PlugTest {
     Host.Message = [this](const std::string& text) { Messages.push_back(text); };
   }
 
-  /// As the host hands over a plug-in that the user picked.
+  /// Adds a plug-in as the host does when the user has chosen one. Returns nullptr if it cannot be loaded.
   meshlo::TModularPlugin* AddFile(const std::string& name, const std::string& path, std::int32_t kind) {
     meshlo::TWrapRequest request{kind, name.c_str(), path.c_str(), nullptr};
     const auto address = AddressOf(&request);
     if (Plug.HandleMessage(meshlo::PlugMessage::CreateModule, 0, address) != 0) return nullptr;
     return dynamic_cast<meshlo::TModularPlugin*>(Plug.Map->Modules.back().get());
   }
-  /// One of the native test plug-ins.
+  /// Adds one of the native test plug-ins.
   meshlo::TModularPlugin* Add(const std::string& name, std::int32_t kind = 2) {
     return AddFile(name, TestPluginFile(name), kind);
   }

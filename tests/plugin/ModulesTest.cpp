@@ -32,7 +32,7 @@ TEST_F(ModulesTest, BuildsAChainInFrontOfTheMainOutput) {
   TModularPlugin* const second = Add("Gain");
   ASSERT_TRUE(second);
   second->SetParamValue(0, 0, 0.25f);
-  Gain();  // its wires fade in
+  Gain();  // the new connections fade in
   EXPECT_FLOAT_EQ(Gain(), 0.25f);
   EXPECT_EQ(first->Caption, u"Gain");
   EXPECT_EQ(second->Caption, u"Gain 2");
@@ -40,18 +40,18 @@ TEST_F(ModulesTest, BuildsAChainInFrontOfTheMainOutput) {
   EXPECT_EQ(first->AllOutputs[0]->Connections[0]->Input->Module, second);
 }
 
-TEST_F(ModulesTest, APluginThatFailsLeavesItsPlaceToNoOther) {
+TEST_F(ModulesTest, ForgetsTheRequestedPlaceWhenLoadingFails) {
   Plug.ModuleRequest.Place = {700, 300};
   EXPECT_FALSE(AddFile("None", TestPluginFile("None"), 2));
   EXPECT_EQ(Plug.ModuleRequest.Place, AutomaticPlace);
 }
 
-TEST_F(ModulesTest, CountsBarsWhateverTheHostSays) {
+TEST_F(ModulesTest, IgnoresInvalidTimeSignatures) {
   for (TTimeSignature signature : {TTimeSignature{16, 4, 96}, {0, 4, 96}, {16, 0, 96}, {16, 4, 3}}) {
     Plug.HandleMessage(PlugMessage::TimeSignature, 0, AddressOf(&signature));
     TModularPlugin* const module = Add("Gain");
     ASSERT_TRUE(module);
-    EXPECT_EQ(module->ChannelSample.TicksPerBar, 384) << "the settings of a sample divide by it";
+    EXPECT_EQ(module->ChannelSample.TicksPerBar, 384) << "the settings of a sample divide by this value";
   }
 }
 
@@ -85,7 +85,7 @@ TEST_F(ModulesTest, PlaysWithoutAllocating) {
 TEST_F(ModulesTest, SendsItsFirstNotesToTheHostWithoutAllocating) {
   TModularPlugin* const tone = Add("Tone", 3);
   ASSERT_TRUE(tone);
-  tone->SetParamValue(2, 0, 1);  // it repeats its notes
+  tone->SetParamValue(2, 0, 1);  // repeats its notes at its voice output
   ASSERT_TRUE(tone->AllOutputs.back()->ConnectTo(Plug.EnableHostEventPort(true, 0)));
   Render(512);
   std::vector<float> buffer(2 * 512);
@@ -126,12 +126,13 @@ TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
     EXPECT_EQ(ItemName(0, 0), "Gain - 2. Latency");
     EXPECT_EQ(ItemName(0, 1), "Gain - 1. Gain");
     EXPECT_EQ(Save(), saved);
-    // Without its file a project stays as it is.
+    // If the sample file is missing, the saved project stays the same.
     std::filesystem::remove(folder.Path() / "tone.wav");
   }
 }
 
-/// Texts of 8 bits and, without blocks, the parts of a module or connection one after another.
+/// Converts a state to the layout of an old version, with 8-bit texts. Without `blocks`, modules and connections are
+/// not enclosed in blocks.
 std::string InOldLayout(std::string_view saved, std::int32_t version, bool blocks) {
   constexpr std::uint32_t texts[] = {1010, 1402, 5004, 5006, 5008, 5010, 5011};
   std::vector<state::ChunkTree> old;
@@ -163,7 +164,7 @@ TEST_F(ModulesTest, ReadsAllVersionsOfAState) {
     Expose(*module, 0);
   }
   const std::string saved = Save();
-  constexpr std::size_t afterNextID = 24;  // before version 3 the module that every instance gets takes one
+  constexpr std::size_t afterNextID = 24;  // before version 3, the default module takes an ID
   for (std::int32_t version = 0; version <= 3; ++version) {
     for (const bool blocks : {true, false}) {
       Load(state::Version() + state::End());
@@ -173,11 +174,11 @@ TEST_F(ModulesTest, ReadsAllVersionsOfAState) {
   }
 }
 
-TEST_F(ModulesTest, KeepsWiresAndLinksOfAPluginWhoseFileIsMissing) {
+TEST_F(ModulesTest, KeepsConnectionsAndLinksOfAMissingPlugin) {
   UseBuiltWrapper();
   TModularPlugin* const module = AddFile("Probe", TestPluginsDir() + "/Vst2Probe.so", 0);
   ASSERT_TRUE(module);
-  EXPECT_EQ(module->PluginName(), u"Probe") << "not that of the wrapper";
+  EXPECT_EQ(module->PluginName(), u"Probe") << "not the name of the wrapper";
   module->SetParamValue(0, 0, 0.5f);
   Expose(*module, 1);
   ASSERT_EQ(module->VoiceInput()->Connections.size(), 1u);
@@ -199,7 +200,7 @@ TEST_F(ModulesTest, KeepsWiresAndLinksOfAPluginWhoseFileIsMissing) {
   EXPECT_EQ(Save(), saved);
 }
 
-TEST_F(ModulesTest, KeepsPortsInTheOrderInWhichTheyWereSwitchedOn) {
+TEST_F(ModulesTest, KeepsPortsInTheOrderOfActivation) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
   module->RefreshPotentialIOs();
@@ -216,7 +217,7 @@ TEST_F(ModulesTest, KeepsPortsInTheOrderInWhichTheyWereSwitchedOn) {
   EXPECT_THAT(order(), ElementsAre(0, 3, 1));
 }
 
-TEST_F(ModulesTest, PlacesTheModulesOfACutOffProjectApart) {
+TEST_F(ModulesTest, PlacesModulesWithoutSavedPositionsSeparately) {
   for (int i = 0; i < 3; ++i) ASSERT_TRUE(Add("Gain"));
   const std::string saved = Save();
   const std::size_t places = saved.find(state::Number(std::uint32_t{1600}) + state::Number(std::int64_t{24}));
@@ -231,20 +232,20 @@ TEST_F(ModulesTest, PlacesTheModulesOfACutOffProjectApart) {
   EXPECT_EQ(seen.size(), 3u);
 }
 
-/// A host that is told nothing would write over what can still be rescued.
-TEST_F(ModulesTest, TellsThatAModuleLostItsWires) {
+/// Without this message, the host would overwrite a project that can still be repaired.
+TEST_F(ModulesTest, ReportsDamagedPortsOfAModule) {
   ASSERT_TRUE(Add("Gain"));
   std::string saved = Save();
   Load(saved);
   EXPECT_THAT(Messages, IsEmpty());
   const std::size_t pluginState = saved.find(state::Number(std::uint32_t{5005}));
   ASSERT_NE(pluginState, std::string::npos);
-  ++saved[pluginState + sizeof(std::uint32_t)];  // its size: the ports behind it are misread
+  ++saved[pluginState + sizeof(std::uint32_t)];  // a wrong size, so that the ports after it are misread
   Load(saved);
   EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("state is damaged")));
 }
 
-TEST_F(ModulesTest, KeepsTheWindowsOfAProjectWithoutADisplay) {
+TEST_F(ModulesTest, KeepsWindowPositionsWithoutADisplay) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
   const auto header = [&](std::uint32_t flags, std::int32_t x, std::int32_t y, std::uint8_t page) {
@@ -259,7 +260,7 @@ TEST_F(ModulesTest, KeepsTheWindowsOfAProjectWithoutADisplay) {
   EXPECT_TRUE(Save() == saved);
 }
 
-/// A host that has an effect "Gain" installed, for the life of the object.
+/// Installs an effect "Gain" in a temporary folder of the host, as long as the object exists.
 class TInstalledGain {
  public:
   TInstalledGain(const TMeshloPlug& plug, const std::string& library) : plug_(plug) {
@@ -275,7 +276,7 @@ class TInstalledGain {
   const TemporaryFolder host_;
 };
 
-TEST_F(ModulesTest, FindsAPluginAgainBesideAnInstalledOneOfItsName) {
+TEST_F(ModulesTest, RestoresAPluginDespiteAnInstalledOneOfTheSameName) {
   const TInstalledGain other(Plug, TestPluginFile("Controls"));
   ASSERT_TRUE(Add("Gain"));
   Load(Save());
@@ -283,7 +284,7 @@ TEST_F(ModulesTest, FindsAPluginAgainBesideAnInstalledOneOfItsName) {
   EXPECT_EQ(Plug.Map->Modules[0]->Name, u"Gain");
 }
 
-TEST_F(ModulesTest, GivesTheValuesOfAFormerPluginToItsSuccessor) {
+TEST_F(ModulesTest, PassesSettingsOfAnOldPluginToItsSuccessor) {
   const TInstalledGain successor(Plug, TestPluginFile("Gain"));
   MakerPlugins().Legacy = {{0, u"Old Gain", 2, u"Gain", TLegacyPlugin::Rule::FormerVst}};
   const std::string wrapped = state::Number(8) + state::Chunk(50, state::Number(0) + state::Zeros(12)) +
@@ -301,9 +302,9 @@ TEST_F(ModulesTest, GivesTheValuesOfAFormerPluginToItsSuccessor) {
   EXPECT_FLOAT_EQ(Gain(), 0.5f);
 }
 
-TEST_F(ModulesTest, KeepsAFormerPluginWhoseSuccessorIsNotInstalled) {
+TEST_F(ModulesTest, KeepsAnOldPluginIfItsSuccessorIsNotInstalled) {
   UseBuiltWrapper();
-  const TInstalledGain installed(Plug, TestPluginFile("Gain"));  // and nothing else
+  const TInstalledGain installed(Plug, TestPluginFile("Gain"));  // the successor is not installed
   MakerPlugins().Legacy = {{0, u"Probe", 2, u"Successor", TLegacyPlugin::Rule::FormerVst}};
   TModularPlugin* module = AddFile("Probe", TestPluginsDir() + "/Vst2Probe.so", 0);
   ASSERT_TRUE(module);
@@ -316,7 +317,7 @@ TEST_F(ModulesTest, KeepsAFormerPluginWhoseSuccessorIsNotInstalled) {
   EXPECT_FLOAT_EQ(module->GetParamValue(1), 0.25f);
 }
 
-TEST_F(ModulesTest, KeepsRefusedSettingsInTheProjectUntilTheyAreTaken) {
+TEST_F(ModulesTest, KeepsRejectedSettingsUntilThePluginAcceptsThem) {
   UseBuiltWrapper();
   const std::string path = TestPluginsDir() + "/Vst3Probe.so";
   Vst3Probe& probe = *Entry<GetVst3Probe>(LoadLibrary(ToUtf16(path)), "GetProbe")();
@@ -339,7 +340,7 @@ TEST_F(ModulesTest, KeepsRefusedSettingsInTheProjectUntilTheyAreTaken) {
   EXPECT_EQ(plugin()->GetParamValue(0), 0.75f);
 }
 
-TEST_F(ModulesTest, KeepsAPluginThatIsNotInstalledSilentInItsPlace) {
+TEST_F(ModulesTest, ReplacesAMissingPluginWithASilentPlaceholder) {
   const TemporaryFolder folder;
   const std::filesystem::path installed = folder.Path() / "Gain", moved = folder.Path() / "Elsewhere";
   std::filesystem::create_directory(installed);
@@ -368,12 +369,12 @@ TEST_F(ModulesTest, KeepsAPluginThatIsNotInstalledSilentInItsPlace) {
   EXPECT_EQ(ItemName(0, 0), "Still here - 1. Gain");
 }
 
-TEST_F(ModulesTest, WiresAModuleAnewWhenThePortThatItWasForHasGone) {
+TEST_F(ModulesTest, ConnectsAModuleByDefaultIfTheRequestedPortWasDeleted) {
   const TInstalledGain installed(Plug, TestPluginFile("Gain"));
   const TemporaryFolder folder;
   TModularPlugin* const first = Add("Gain");
   ASSERT_TRUE(first);
-  TModularInput gone(Plug.Map->ToNode.get(), u"Gone", PortType::Audio, 2);  // in no list any more
+  TModularInput gone(Plug.Map->ToNode.get(), u"Gone", PortType::Audio, 2);  // not in any list of ports
   TPluginLoadParams params;
   params.FileName = folder.File(u"Gain.ovs");
   params.ConnectPortA = &gone;
@@ -385,8 +386,8 @@ TEST_F(ModulesTest, WiresAModuleAnewWhenThePortThatItWasForHasGone) {
   EXPECT_FLOAT_EQ(Gain(), 1);
 }
 
-/// An instance within this one has a graph of its own.
-TEST_F(ModulesTest, HandsAPluginToTheModuleThatAskedForIt) {
+/// The module can be another instance, with a graph of its own.
+TEST_F(ModulesTest, PassesAPluginToTheModuleThatRequestedIt) {
   const TInstalledGain installed(Plug, TestPluginFile("Gain"));
   const TemporaryFolder folder;
   TModularPlugin* const module = Add("Gain");
@@ -402,10 +403,10 @@ TEST_F(ModulesTest, HandsAPluginToTheModuleThatAskedForIt) {
   EXPECT_EQ(Plug.Map->Modules.size(), 1u);
   Add("Gain");
   browse();
-  EXPECT_EQ(Plug.Map->Modules.size(), 3u) << "it asked for one each time";
+  EXPECT_EQ(Plug.Map->Modules.size(), 3u) << "each request is valid for one plug-in";
 }
 
-TEST_F(ModulesTest, AsksBeforeAPresetReplacesAGraphThatNoPresetHas) {
+TEST_F(ModulesTest, AsksBeforeAPresetReplacesAnUnsavedGraph) {
   const TemporaryFolder folder;
   const String preset = folder.File(u"Plain.ovs");
   TModularPlugin* inner = AddFile("Meshlo", PluginsDir() + "/Effects/Meshlo/Meshlo_x64.dylib", 2);
@@ -413,7 +414,7 @@ TEST_F(ModulesTest, AsksBeforeAPresetReplacesAGraphThatNoPresetHas) {
   int questions = 0;
   std::int64_t answer = MessageStyle::NoButton;
   Host.Ask = [&](const std::string&, std::int64_t) { return ++questions, answer; };
-  /// Returns how many modules the graph has then.
+  /// Loads the preset, and returns how many modules the graph has afterwards.
   const auto choose = [&] {
     inner->FormCallback().LoadFile(preset);
     inner->UpdatePluginState();
@@ -427,7 +428,7 @@ TEST_F(ModulesTest, AsksBeforeAPresetReplacesAGraphThatNoPresetHas) {
   inner->SavePreset(preset);
   EXPECT_EQ(choose(), 1u);
   EXPECT_EQ(choose(), 1u);
-  EXPECT_EQ(questions, 0) << "the preset has it all";
+  EXPECT_EQ(questions, 0) << "the preset contains the whole graph";
   build();
   EXPECT_THROW(inner->SavePreset(folder.File(u"missing/folder.ovs")), Exception);
   EXPECT_EQ(choose(), 2u);
@@ -439,12 +440,12 @@ TEST_F(ModulesTest, AsksBeforeAPresetReplacesAGraphThatNoPresetHas) {
   Load(Save());
   inner = dynamic_cast<TModularPlugin*>(Plug.Map->Modules[0].get());
   answer = MessageStyle::NoButton;
-  EXPECT_EQ(choose(), 2u) << "only the project has it";
+  EXPECT_EQ(choose(), 2u) << "only the project contains the second module";
   EXPECT_EQ(questions, 3);
 }
 
-/// The editor may have to tell at once that a plug-in is missing.
-TEST_F(ModulesTest, JoinTheGraphUnderTheirSavedNames) {
+/// The editor may have to report immediately that a plug-in is missing, and then shows the name.
+TEST_F(ModulesTest, NamesModulesBeforeAddingThemToTheGraph) {
   struct Listener final : TModularMapListener {
     std::vector<String> Names;
     void ModuleAdded(TModularModule* module) override { Names.push_back(module->Caption); }
@@ -457,7 +458,7 @@ TEST_F(ModulesTest, JoinTheGraphUnderTheirSavedNames) {
   EXPECT_THAT(listener.Names, ElementsAre(u"Mine"));
 }
 
-TEST_F(ModulesTest, NamesModulesOfOnePresetApart) {
+TEST_F(ModulesTest, GivesModulesFromTheSamePresetDifferentNames) {
   const TInstalledGain installed(Plug, TestPluginFile("Gain"));
   const TemporaryFolder folder;
   TPluginLoadParams params;
@@ -468,7 +469,7 @@ TEST_F(ModulesTest, NamesModulesOfOnePresetApart) {
   EXPECT_EQ(Plug.Map->Modules[2]->Caption, u"Soft 2");
 }
 
-TEST_F(ModulesTest, SaysWhyADroppedFileGivesNoModule) {
+TEST_F(ModulesTest, ReportsWhyADroppedFileCannotBeLoaded) {
   const TemporaryFolder folder;
   const String file = folder.File(u"Cut.ovs");
   ASSERT_TRUE(Add("Gain"));
@@ -476,22 +477,23 @@ TEST_F(ModulesTest, SaysWhyADroppedFileGivesNoModule) {
   const auto drop = [&] { Plug.HandleMessage(PlugMessage::FileDropped, 0, AddressOf(ToUtf8(file).c_str())); };
   Plug.ModuleRequest.Place = {700, 300};
   drop();
-  EXPECT_EQ(Plug.ModuleRequest.Place, AutomaticPlace) << "it is for no other plug-in";
+  EXPECT_EQ(Plug.ModuleRequest.Place, AutomaticPlace) << "the place is not kept for another plug-in";
   const std::vector<std::byte> bytes = ReadFile(file);
-  ReplaceFile(file, std::span(bytes).first(40));  // ends within a text
+  ReplaceFile(file, std::span(bytes).first(40));  // cut off within a text
   drop();
   EXPECT_EQ(Plug.Map->Modules.size(), 1u);
   EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("loading the Orvane plugin \"Gain\""),
                                     testing::HasSubstr("\"Cut.ovs\" could not be loaded")));
 }
 
-TEST_F(ModulesTest, GivesTheControlsOfOldStatesToTheController) {
+TEST_F(ModulesTest, PassesControlsOfOldStatesToTheController) {
   TMakerPlugins& maker = MakerPlugins();
   const TMakerPlugins before = maker;
   maker.Controller = u"Controls";
   maker.ControllerCaption = u"Pad";
   maker.ControllerFile = ToUtf16(TestPluginFile("Controls"));
-  // One control of two dimensions, both moved by the host. The second one moves the gain of another module.
+  // One control with two dimensions, both linked to host parameters. The second one controls the gain of another
+  // module.
   constexpr std::uint64_t x = 777, y = 778, gain = 779;
   const auto slot = [](std::uint64_t port) {
     return state::Chunk(1153, state::Numbers(port, 0, 0, 1) + state::Zeros(16));
@@ -519,7 +521,7 @@ TEST_F(ModulesTest, GivesTheControlsOfOldStatesToTheController) {
   EXPECT_FLOAT_EQ(Gain(), 0.5f);
 }
 
-TEST_F(ModulesTest, LetsTheHostMoveLinkedParameters) {
+TEST_F(ModulesTest, LetsTheHostControlLinkedParameters) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
   Expose(*module, 0);
@@ -542,10 +544,10 @@ TEST_F(ModulesTest, LetsTheHostMoveLinkedParameters) {
 
   Plug.DeleteModule(0, true, true);
   EXPECT_EQ(ItemName(0, 0), "");
-  EXPECT_EQ(Plug.AccessParam(0, half, set), std::bit_cast<std::int32_t>(0.5f)) << "nobody there";
+  EXPECT_EQ(Plug.AccessParam(0, half, set), std::bit_cast<std::int32_t>(0.5f)) << "not linked any more";
 }
 
-TEST_F(ModulesTest, ClicksAtNoEdit) {
+TEST_F(ModulesTest, EditsWithoutClicks) {
   const TemporaryFolder folder;
   const String preset = folder.File(u"quiet.ovs");
   TModularPlugin* module = Add("Gain");
@@ -555,14 +557,14 @@ TEST_F(ModulesTest, ClicksAtNoEdit) {
   TModularIO *const in = Plug.Map->FromNode->ActiveOutputs[0], *const out = Plug.Map->ToNode->ActiveInputs[0];
   const std::pair<const char*, std::function<void()>> edits[] = {
       {"load a preset", [&] { module->LoadPreset(preset); }},
-      {"add a wire", [&] { in->ConnectTo(out); }},
+      {"add a connection", [&] { in->ConnectTo(out); }},
       {"delay it", [&] { module->SetOwnLatency(40), Plug.Map->ModuleChanged(); }},
       {"insert a module", [&] { module = Add("Gain"); }},
-      {"remove a wire", [&] { module->AllOutputs[0]->Disconnect(out); }},
+      {"remove a connection", [&] { module->AllOutputs[0]->Disconnect(out); }},
       {"remove a module", [&] { Plug.DeleteModule(0, true, true); }},
   };
   constexpr int frames = 64;
-  constexpr double step = 0.03;  // of the phase: 210 Hz
+  constexpr double step = 0.03;  // phase per frame, for 210 Hz
   double phase = 0;
   float last[2] = {};
   const auto largestBend = [&](int blocks) {
@@ -588,7 +590,7 @@ TEST_F(ModulesTest, ClicksAtNoEdit) {
   }
 }
 
-TEST_F(ModulesTest, FollowsALatencyBeforeTheNextBlock) {
+TEST_F(ModulesTest, AppliesANewLatencyBeforeTheNextBlock) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
   Expose(*module, 1);
@@ -600,10 +602,10 @@ TEST_F(ModulesTest, FollowsALatencyBeforeTheNextBlock) {
   Plug.HandleMessage(PlugMessage::Reset, 0, 0);
   const auto [source, destination] = Render(64);
   EXPECT_EQ(destination[2 * 7], 0);
-  EXPECT_EQ(destination[2 * 8], 2 * source[0]) << "both ways, in time";
+  EXPECT_EQ(destination[2 * 8], 2 * source[0]) << "both paths are aligned";
 }
 
-TEST_F(ModulesTest, ForgetsEveryLinkToADeletedModule) {
+TEST_F(ModulesTest, RemovesAllLinksToADeletedModule) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
   Expose(*module, 0);
@@ -618,18 +620,18 @@ TEST_F(ModulesTest, ForgetsEveryLinkToADeletedModule) {
   EXPECT_EQ(ItemName(0, 5), "");
 }
 
-TEST_F(ModulesTest, SoundsTheSameInPiecesOfAnyLength) {
+TEST_F(ModulesTest, SoundsTheSameInCallsOfAnyLength) {
   TModularPlugin* const first = Add("Gain");
   TModularPlugin* const second = Add("Gain");
   ASSERT_TRUE(first && second);
-  second->SetParamValue(1, 0, 0.025f);  // 102 frames late
+  second->SetParamValue(1, 0, 0.025f);  // delays by 102 frames
   ASSERT_TRUE(first->AllOutputs[0]->ConnectTo(Plug.Map->ToNode->AllInputs[0].get()));
   constexpr int frames = 3000;
   std::vector<float> source(2 * frames);
   std::iota(source.begin(), source.end(), 1.0f);
   const auto render = [&](const std::vector<int>& pieces) {
     std::vector<float> output(source.size());
-    Plug.RenderEffect(output.data(), output.data(), frames);  // what came before has sounded
+    Plug.RenderEffect(output.data(), output.data(), frames);  // flushes the audio of earlier calls
     int done = 0;
     for (std::size_t i = 0; done < frames; ++i) {
       const int piece = std::min(pieces[i % pieces.size()], frames - done);
@@ -640,11 +642,11 @@ TEST_F(ModulesTest, SoundsTheSameInPiecesOfAnyLength) {
   };
   const std::vector<float> whole = render({frames});
   EXPECT_EQ(whole[2 * 101], 0);
-  EXPECT_EQ(whole[2 * 102], 2) << "both ways, in time";
+  EXPECT_EQ(whole[2 * 102], 2) << "both paths are aligned";
   for (const auto& pieces : {std::vector<int>{1}, {0, 1, 31, 33}, {1023, 1025}}) EXPECT_EQ(render(pieces), whole);
 }
 
-TEST_F(ModulesTest, PlaysVoicesAtTheHostUntilNobodyHoldsThem) {
+TEST_F(ModulesTest, PlaysVoicesAtTheHostUntilTheyAreReleased) {
   TModularPlugin* const tone = Add("Tone", 3);
   ASSERT_TRUE(tone);
   tone->SetParamValue(2, 0, 1);  // repeats its notes at its voice output
@@ -663,20 +665,20 @@ TEST_F(ModulesTest, PlaysVoicesAtTheHostUntilNobodyHoldsThem) {
   EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x92, 60, 100), sent(0x92, 64, 90), sent(0x82, 60, 40)));
   Host.Forget();
   Load(Save());
-  EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x82, 64, 0))) << "its module is gone";
+  EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x82, 64, 0))) << "its module was deleted";
   play(0x92, 62, 80);
   Plug.DeleteModule(0, true, true);
   EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x82, 64, 0), sent(0x92, 62, 80), sent(0x82, 62, 0)));
 }
 
-TEST_F(ModulesTest, TellsPluginsWhenTheTempoChanges) {
+TEST_F(ModulesTest, PassesTempoChangesToPlugins) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
   Plug.HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(90.0f), 0);
   EXPECT_EQ(module->ChannelSample.ProjectTempo, 90);
 }
 
-TEST_F(ModulesTest, NeverLetsTheAudioThreadWaitForAnEdit) {
+TEST_F(ModulesTest, NeverBlocksTheAudioThreadDuringAnEdit) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
   Expose(*module, 0);
@@ -710,7 +712,7 @@ TEST_F(ModulesTest, EditsWhileParametersChangeInEveryBlock) {
     }
   });
   const int before = blocks;
-  for (int i = 0; i < 1000; ++i) {  // for ever when the two threads wait for each other
+  for (int i = 0; i < 1000; ++i) {  // does not end if the two threads deadlock
     ASSERT_TRUE(Add("Gain"));
     Expose(*dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get()), 0);
     Plug.DeleteModule(2, true, true);

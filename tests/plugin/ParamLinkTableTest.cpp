@@ -8,7 +8,7 @@
 
 using namespace meshlo;
 
-TEST(ParamLinkTable, FillsTheLowestPlaceAndKnowsTheHighest) {
+TEST(ParamLinkTable, ReusesTheLowestFreeIndexAndTracksTheHighest) {
   TestGraph graph;
   const TParamLink link{.Port = &graph.HostIn(), .Module = graph.Map.FromNode.get(), .Param = 7};
   TParamLinkTable table;
@@ -27,7 +27,7 @@ TEST(ParamLinkTable, FillsTheLowestPlaceAndKnowsTheHighest) {
   EXPECT_EQ(table.Get(std::int64_t{1} << 32).Port, nullptr);
 }
 
-TEST(ParamLinkTable, ConvertsBetweenTheHostsValuesAndThePlugins) {
+TEST(ParamLinkTable, ConvertsBetweenHostAndPluginValues) {
   struct Case {
     std::int32_t Minimum, Maximum, Value;
     float Normalized;

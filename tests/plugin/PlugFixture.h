@@ -11,7 +11,7 @@
 #include "plugin/Units.h"
 #include "support/RecordingHost.h"
 
-/// One instance in a host that records what it is asked.
+/// An instance in a host that records all calls.
 class PlugTest : public testing::Test {
  public:
   static void SetUpTestSuite() { meshlo::StartUnits(); }

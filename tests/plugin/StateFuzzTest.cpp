@@ -14,7 +14,7 @@ using state::WriteChunks;
 
 namespace {
 
-/// Damages what the chunks hold and how they follow each other, and leaves their sizes true.
+/// Damages the content and the order of chunks, but keeps their sizes correct.
 void Damage(std::vector<state::ChunkTree>& chunks, unsigned seed) {
   std::minstd_rand random(seed);
   const std::size_t at = random() % chunks.size();
@@ -40,7 +40,7 @@ void Damage(std::vector<state::ChunkTree>& chunks, unsigned seed) {
 
 class StateFuzz : public ModulesTest {};
 
-TEST_F(StateFuzz, NeverEndsTheInstance) {
+TEST_F(StateFuzz, SurvivesDamagedChunks) {
   UseBuiltWrapper();
   for (const std::string name : {"Tone", "Gain", "Controls"}) {
     TModularPlugin* const module = Add(name, name == "Tone" ? 3 : 2);
@@ -76,7 +76,7 @@ TEST_F(StateFuzz, NeverEndsTheInstance) {
   EXPECT_EQ(Render(64).second, sound);
 }
 
-/// Everything that a user can do to the graph, in any order.
+/// Edits a graph at random, in all the ways that a user can.
 class RandomEdits {
  public:
   RandomEdits(ModulesTest& test, unsigned seed) : test_(test), map_(*test.Plug.Map), random_(seed) {}
@@ -98,7 +98,7 @@ class RandomEdits {
         break;
       case 2:
         if (!module.Plugin()->IsWrapper()) module.SetParamValue(1, 0, Part() / 16);  // a latency
-        module.SetParamValue(2, 0, static_cast<float>(Below(2)));                    // notes for others
+        module.SetParamValue(2, 0, static_cast<float>(Below(2)));                    // repeats its notes for others
         break;
       case 3:
         module.OutputGain = Part();
@@ -116,8 +116,8 @@ class RandomEdits {
         break;
       case 8:
         if (!map_.Connections.empty()) {
-          const TModularConnection& wire = *map_.Connections[Below(map_.Connections.size())];
-          wire.Input->Disconnect(wire.Output);
+          const TModularConnection& connection = *map_.Connections[Below(map_.Connections.size())];
+          connection.Input->Disconnect(connection.Output);
         }
         break;
       case 9:
@@ -142,7 +142,7 @@ class RandomEdits {
     ASSERT_TRUE(isNative ? test_.Add(name, kind) : test_.AddFile(name, TestPluginsDir() + "/" + name + ".so", kind));
   }
 
-  /// A port that the module offers appears or goes.
+  /// Shows or hides one of the ports that the module offers.
   void Toggle(TModularModule& module) {
     module.RefreshPotentialIOs();
     const bool isInput = Below(2);
@@ -160,10 +160,10 @@ class RandomEdits {
       outputs.insert(outputs.end(), module->ActiveOutputs.begin(), module->ActiveOutputs.end());
     }
     if (inputs.empty() || outputs.empty()) return;
-    TModularConnection* const wire = outputs[Below(outputs.size())]->ConnectTo(inputs[Below(inputs.size())]);
-    if (!wire) return;
-    wire->Gain = Part();
-    wire->Muted = Below(8) == 0;
+    TModularConnection* const connection = outputs[Below(outputs.size())]->ConnectTo(inputs[Below(inputs.size())]);
+    if (!connection) return;
+    connection->Gain = Part();
+    connection->Muted = Below(8) == 0;
   }
 
   ModulesTest& test_;
@@ -171,14 +171,14 @@ class RandomEdits {
   std::minstd_rand random_;
 };
 
-TEST_F(StateFuzz, RestoresWhateverWasEdited) {
+TEST_F(StateFuzz, RestoresRandomlyEditedGraphs) {
   UseBuiltWrapper();
   Host.Inputs = 4;
   Host.Log.Sink = nullptr;
   const auto sound = [this] {
     const std::vector<float> silence(2 * 512);
     std::vector<float> rest(silence.size());
-    for (int i = 0; i < 64; ++i) Plug.RenderEffect(silence.data(), rest.data(), 512);  // what was on its way
+    for (int i = 0; i < 64; ++i) Plug.RenderEffect(silence.data(), rest.data(), 512);  // flushes the delay lines
     const auto play = [this](std::uint8_t velocity) {
       const TMidiMessage note{0x90, 60, velocity, 0};
       Plug.ReceiveMIDI(&note);
@@ -201,7 +201,7 @@ TEST_F(StateFuzz, RestoresWhateverWasEdited) {
   });
 }
 
-TEST_F(StateFuzz, LeavesNoNoteHangingWhateverIsEdited) {
+TEST_F(StateFuzz, ReleasesAllNotesAfterRandomEdits) {
   UseBuiltWrapper();
   const auto send = [this](std::uint8_t status, std::size_t data1, std::uint8_t data2) {
     const TMidiMessage message{status, static_cast<std::uint8_t>(data1), data2, 0};
@@ -225,7 +225,7 @@ TEST_F(StateFuzz, LeavesNoNoteHangingWhateverIsEdited) {
     for (int i = 0; i < 200; ++i) Render(512);
 
     for (const auto& module : Plug.Map->Modules) EXPECT_EQ(module->VoiceCount, 0) << seed;
-    std::map<std::uint32_t, std::uint32_t> atTheHost;  // what it heard last of each key and controller
+    std::map<std::uint32_t, std::uint32_t> atTheHost;  // last value for each key and controller
     for (const std::string& call : Host.Calls("SendMIDIOut ")) {
       const auto message = static_cast<std::uint32_t>(std::stoul(call.substr(call.rfind(' '))));
       const std::uint32_t status = message & 0xF0, isNote = status < controller;

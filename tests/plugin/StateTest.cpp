@@ -60,10 +60,10 @@ TEST_F(StateTest, RendersThroughARestoredConnection) {
   EXPECT_EQ(Render(100).second, Times(source, 0)) << "muted";
 
   Load(Head + state::Connection(1001, 1000, 0.25f) + state::End());
-  EXPECT_EQ(Render(100).second, Times(source, 0.25f)) << "a project starts whole, also after another one";
+  EXPECT_EQ(Render(100).second, Times(source, 0.25f)) << "a project starts without a fade, even after another one";
 }
 
-TEST_F(StateTest, RefusesGraphsThatAreNestedWithoutEnd) {
+TEST_F(StateTest, RejectsGraphsThatAreNestedTooDeeply) {
   Host.Message = [this](const std::string& text) { messages_.push_back(text); };
   const std::string path = PluginsDir() + "/Effects/Meshlo/Meshlo_x64.dylib";
   TWrapRequest request{PluginKind::NativeEffect, "Meshlo", path.c_str(), nullptr};
@@ -78,10 +78,10 @@ TEST_F(StateTest, RefusesGraphsThatAreNestedWithoutEnd) {
   }
   Load(nested);
   EXPECT_THAT(messages_, ElementsAre(testing::HasSubstr("nested too deeply"), testing::HasSubstr("keeps them")));
-  EXPECT_EQ(Save().size(), nested.size()) << "what was refused is kept";
+  EXPECT_EQ(Save().size(), nested.size()) << "the rejected state is kept";
 }
 
-TEST_F(StateTest, LeavesTheInstanceAloneForAnUnknownVersion) {
+TEST_F(StateTest, KeepsTheGraphIfTheVersionIsUnknown) {
   Load(Head + state::Connection(1001, 1000, 0.5f) + state::End());
   Host.Forget();
   for (const Bytes& bytes : {state::Version(5) + state::End(), state::Version(-1), Bytes("abc"), Bytes()}) Load(bytes);
@@ -90,7 +90,7 @@ TEST_F(StateTest, LeavesTheInstanceAloneForAnUnknownVersion) {
   EXPECT_EQ(destination, Times(source, 0.5f));
 }
 
-TEST_F(StateTest, LeavesTheInstanceAloneWhenTheHostsStreamFails) {
+TEST_F(StateTest, KeepsTheGraphIfTheHostsStreamFails) {
   struct BrokenStream final : TMemoryStream {
     using TMemoryStream::TMemoryStream;
     std::int64_t Read(void* buffer, std::int64_t count) override {
@@ -107,12 +107,13 @@ TEST_F(StateTest, LeavesTheInstanceAloneWhenTheHostsStreamFails) {
   EXPECT_EQ(destination, Times(source, 0.5f));
 }
 
-TEST_F(StateTest, SavesAFreshInstanceInFixedOrder) {
+TEST_F(StateTest, SavesChunksInFixedOrder) {
   const Bytes bytes = Save();
   EXPECT_THAT(ChunksOf(std::string_view(bytes).substr(4)),
               ElementsAre(ChunkSize{1000, 64}, ChunkSize{1002, 44}, ChunkSize{1004, 324}, ChunkSize{0, 86},
                           ChunkSize{0, 88}, ChunkSize{1500, 40}, ChunkSize{1001, 0}));
-  EXPECT_EQ(bytes.substr(16, 8), state::Number(std::int64_t(1003))) << "two ports, and the module that every one gets";
+  EXPECT_EQ(bytes.substr(16, 8), state::Number(std::int64_t(1003)))
+      << "two ports and the default module have taken IDs";
 }
 
 TEST_F(StateTest, SavesWhatItLoaded) {
@@ -129,7 +130,7 @@ TEST_F(StateTest, SavesWhatItLoaded) {
   EXPECT_EQ(Save(), saved);
 }
 
-TEST_F(StateTest, GivesPortsWithOneIdentifierTheirOwn) {
+TEST_F(StateTest, ReplacesDuplicatePortIDs) {
   Load(Head + state::HostPort(1000, 0, 5, 2, 1, u"Second input") + state::Connection(1001, 1000, 1) + state::End());
   const Bytes saved = Save();
   EXPECT_NE(saved.find(state::HostPort(5000, 0, 5, 2, 1, u"Second input")), Bytes::npos);
@@ -146,7 +147,7 @@ TEST_F(StateTest, LetsTheUserEnableAPortThatWasSavedDisabled) {
   EXPECT_EQ(node.ActiveInputs[0]->ID, 1001u);
 }
 
-TEST_F(StateTest, KeepsPortsThatThisHostLacksSilent) {
+TEST_F(StateTest, KeepsPortsThatTheHostLacksSilent) {
   const Bytes side = state::HostPort(1200, 0, 5, 2, 4, u"Side"), bus = state::HostPort(1201, 0, 4, 2, 5, u"Bus 5");
   const Bytes bytes = Head + side + bus + state::Connection(1001, 1000, 0.5f) + state::Connection(1201, 1000, 1) +
                       state::Connection(1001, 1200, 1) + state::End();
@@ -180,7 +181,7 @@ TEST_F(StateTest, SurvivesDamagedStates) {
       manyPorts,
   };
   for (const Bytes& damage : damages) {
-    const std::clock_t start = std::clock();  // of the processor: the machine may be busy
+    const std::clock_t start = std::clock();  // processor time, because the machine may be busy
     Load(state::Version() + damage + good);
     EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
     EXPECT_LE(Plug.Map->FromNode->AllOutputs.size(), 4096u);
@@ -192,7 +193,7 @@ TEST_F(StateTest, SurvivesDamagedStates) {
   Load(Head + state::Connection(1001, 1000, NAN) + state::End());
   const auto [source, destination] = Render(64);
   EXPECT_EQ(destination, source);
-  // Cut off at every place.
+  // Cut the state off at every position.
   const Bytes whole = Head + state::Connection(1001, 1000, 0.5f) + state::End();
   std::size_t reports = 0;
   Host.Message = [&reports](const std::string&) { ++reports; };

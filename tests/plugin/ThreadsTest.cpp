@@ -9,13 +9,13 @@
 #include "support/TemporaryFolder.h"
 #include "support/Wrapper.h"
 
-// What the host's threads do to an instance at the same time.
+// Tests of calls from several threads of the host at the same time.
 
 using namespace meshlo;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-TEST_F(ModulesTest, TellsTheHostOfChangesFromOtherThreadsWhenIdle) {
+TEST_F(ModulesTest, ReportsChangesFromOtherThreadsWhenIdle) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
   Expose(*module, 1);  // 0 to 4096
@@ -31,11 +31,11 @@ TEST_F(ModulesTest, TellsTheHostOfChangesFromOtherThreadsWhenIdle) {
   EXPECT_THAT(Host.Calls("NotifyParamChanged"),
               ElementsAre("NotifyParamChanged 7 0 2048", "NotifyParamChanged 7 1 " + half));
   change(0);
-  EXPECT_EQ(Host.Calls("NotifyParamChanged").size(), 4u) << "the main thread tells at once";
+  EXPECT_EQ(Host.Calls("NotifyParamChanged").size(), 4u) << "the main thread reports immediately";
 }
 
-/// The editor looks for their pictures then, on disk.
-TEST_F(ModulesTest, PlaysWhileListenersHearOfNewModules) {
+/// The editor loads the images of new modules from disk at this time.
+TEST_F(ModulesTest, PlaysWhileListenersAreNotifiedOfNewModules) {
   struct Listener final : TModularMapListener {
     explicit Listener(TModularMap& map) : Map(map) { Map.AddListener(this); }
     ~Listener() { Map.RemoveListener(this); }
@@ -52,7 +52,7 @@ TEST_F(ModulesTest, PlaysWhileListenersHearOfNewModules) {
   EXPECT_TRUE(listener.CanPlay);
 }
 
-TEST_F(ModulesTest, PlaysWhileOtherInstancesComeAndGo) {
+TEST_F(ModulesTest, PlaysWhileOtherInstancesAreCreatedAndDeleted) {
   ASSERT_TRUE(Add("Gain"));
   const std::string saved = Save();
   Host.Log.Sink = nullptr;
@@ -78,15 +78,16 @@ TEST_F(ModulesTest, PlaysWhileOtherInstancesComeAndGo) {
   }
 }
 
-/// What the host's main thread, its audio thread and the user may do at once, in any order.
-TEST_F(ModulesTest, StandsEveryOrderOfCallsAndEdits) {
+/// Makes the calls of the host's main thread and audio thread at the same time as edits of the user, all in random
+/// order.
+TEST_F(ModulesTest, SurvivesRandomCallsAndEdits) {
   UseBuiltWrapper();
   const TemporaryFolder folder;
   const String sound = folder.File(u"sound.wav"), preset = folder.File(u"preset.ovs");
   MakeSound(ToUtf8(sound), 1, 1000);
   TModularPlugin* const tone = Add("Tone", 3);
   ASSERT_TRUE(tone && Add("Gain") && Add("Gain"));
-  tone->SetParamValue(2, 0, 1);  // sends its notes on
+  tone->SetParamValue(2, 0, 1);  // repeats its notes at its voice output
   tone->AllOutputs.back()->ConnectTo(Plug.EnableHostEventPort(true, 0));
   const std::string saved = Save();
   Host.Log.Sink = nullptr;
@@ -111,7 +112,7 @@ TEST_F(ModulesTest, StandsEveryOrderOfCallsAndEdits) {
   std::minstd_rand mainRandom;
   const auto random = [&](std::size_t limit) { return mainRandom() % limit; };
   auto& modules = Plug.Map->Modules;
-  auto& wires = Plug.Map->Connections;
+  auto& connections = Plug.Map->Connections;
   const auto anyPlugin = [&]() -> TModularPlugin& {
     return dynamic_cast<TModularPlugin&>(*modules[random(modules.size())]);
   };
@@ -138,10 +139,10 @@ TEST_F(ModulesTest, StandsEveryOrderOfCallsAndEdits) {
                                random(2));
       },
       [&] {
-        if (!wires.empty()) wires[random(wires.size())]->Muted = random(2);
+        if (!connections.empty()) connections[random(connections.size())]->Muted = random(2);
       },
       [&] {
-        if (!wires.empty() && random(4) == 0) wires.back()->Input->Disconnect(wires.back()->Output);
+        if (!connections.empty() && random(4) == 0) connections.back()->Input->Disconnect(connections.back()->Output);
       },
       [&] {
         TModularPlugin &from = anyPlugin(), &to = anyPlugin();

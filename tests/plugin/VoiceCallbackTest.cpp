@@ -22,7 +22,7 @@ struct VoiceHost final : RecordingHost {
 
 }  // namespace
 
-TEST(VoiceCallback, AnswersForTheHostsVoiceUntilNobodyFollowsIt) {
+TEST(VoiceCallback, ReleasesTheHostsVoiceAfterItsLastListener) {
   VoiceHost host;
   TVoiceCallback voice(host);
   int released = 0;
@@ -44,7 +44,7 @@ TEST(VoiceCallback, AnswersForTheHostsVoiceUntilNobodyFollowsIt) {
   EXPECT_THAT(host.Calls("DeleteVoice"), ElementsAre("DeleteVoice 7 0"));
 
   host.Forget();
-  EXPECT_EQ(voice.GetLength(), 480) << "as the host said last";
+  EXPECT_EQ(voice.GetLength(), 480) << "as last reported by the host";
   EXPECT_EQ(voice.GetColor(), 3);
   EXPECT_NE(voice.GetParams(false), &params);
   EXPECT_TRUE(host.Calls().empty());
