@@ -47,11 +47,11 @@ Result Load(const char* fileName, VorbixInfo& info, VorbixProgress* progress) {
   const std::unique_ptr<SoundFile> sound(OpenSound("libSound_x64.dylib", fileName, false));
   if (!sound) return NotReadable;
   const auto channels = static_cast<std::size_t>(sound->Channels);
-  const double mostFrames = info.MostSeconds > 0 ? static_cast<double>(info.MostSeconds) * sound->Rate : 9e18;
+  const double mostFrames = info.MaxSeconds > 0 ? static_cast<double>(info.MaxSeconds) * sound->Rate : 9e18;
   const auto most = static_cast<std::size_t>(mostFrames);
   // With more channels or a higher rate, a file may not take more memory than MostSeconds of stereo at 44.1 kHz.
   constexpr double usualValues = 2 * 44100;
-  const double mostValues = info.MostSeconds > 0 ? static_cast<double>(info.MostSeconds) * usualValues : 9e18;
+  const double mostValues = info.MaxSeconds > 0 ? static_cast<double>(info.MaxSeconds) * usualValues : 9e18;
 
   auto contents = std::make_unique<Contents>();
   contents->Channels.resize(channels);

@@ -36,7 +36,7 @@ std::int64_t BridgeEventTrampoline(BridgeHandle sender, void* data, std::int64_t
   }
   TEventData event(sender, static_cast<std::int32_t>(kind), payload);
   try {
-    // A copy: the handler may free the object and with it this registration.
+    // Call a copy, because the handler may free the object, and this registration with it.
     const TBridgeEvent code = *handler;
     code(event);
   } catch (...) {

@@ -8,7 +8,7 @@
 #include "runtime/Event.h"
 #include "runtime/Text.h"
 
-// The small vocabulary over the bridge's entries: texts, rectangles, typed properties and events. Main thread only.
+// Typed functions for the entries of the bridge: texts, rectangles, properties and events. Main thread only.
 
 namespace meshlo {
 
@@ -22,11 +22,11 @@ using TBridgeText = std::unique_ptr<BridgeString, BridgeRelease>;
 using TBridgeList = std::unique_ptr<BridgeArray, BridgeRelease>;
 
 TBridgeText StringToCFString(StringView text);
-/// Empty for null. The argument stays the caller's.
+/// Returns an empty text for nullptr. The caller continues to own the argument.
 String CFStringToString(const BridgeString* text);
 
 BridgeRect RectToNSRect(const TRect& rect);
-/// Cuts toward zero.
+/// Rounds all edges toward zero.
 TRect NSRectToRect(const BridgeRect& rect);
 inline BridgePoint PointToNSPoint(TPoint point) { return {double(point.X), double(point.Y)}; }
 inline TPoint NSPointToPoint(BridgePoint point) { return {std::int32_t(point.X), std::int32_t(point.Y)}; }
@@ -49,11 +49,11 @@ void ObjectSetPropRect(BridgeHandle object, int id, const TRect& value);
 void ObjectSetPropSize(BridgeHandle object, int id, float width, float height);
 void ObjectSetPropString(BridgeHandle object, int id, StringView value);
 
-/// One event of a bridge object while it is being handled.
+/// An event of a bridge object, as passed to its handler.
 struct TEventData {
-  void* Payload = nullptr;  // the kind's record, owned by the bridge unless the kind says otherwise
+  void* Payload = nullptr;  // record of this kind of event; owned by the bridge, unless the kind has another rule
   std::int32_t Kind = 0;
-  std::int32_t Result = 0;  // set by the handler, goes back to the bridge
+  std::int32_t Result = 0;  // set by the handler, and returned to the bridge
   BridgeHandle Sender = nullptr;
 
   TEventData(BridgeHandle sender, std::int32_t kind, void* payload) : Payload(payload), Kind(kind), Sender(sender) {}
@@ -64,17 +64,17 @@ struct TEventData {
 };
 using TBridgeEvent = Event<void(TEventData&)>;
 
-/// Every event of the object calls the handler, in place of an earlier one. An empty handler stops the delivery.
+/// Sets the handler for all events of the object. It replaces an earlier one. An empty handler stops the delivery.
 void ObjectSetEventHandler(BridgeHandle object, TBridgeEvent handler);
 
-/// Called in a catch block with the exception that left an event handler; the framework shows it. Without one, the
-/// message goes to standard error.
+/// The handler is called in a catch block when an event handler has thrown an exception. The window framework sets one
+/// that shows the exception. Without it, the message goes to standard error.
 void SetBridgeExceptionHandler(void (*handler)());
 
 bool IsAppKit833OrLater();
-/// 2 when a high-density screen is present, else the value.
+/// Returns 2 if there is a high-density screen, otherwise the value.
 std::int32_t GetRetinaScale(std::int32_t value);
-/// True when the native view is one of the bridge's own views that paint, false for null and for plain ones.
+/// Returns whether the native view is one of the bridge's views that paint. False for nullptr and for empty views.
 bool IsQNControlView(void* view);
 BridgeKeyEquivalent BuildKeyEquivalent(std::int64_t key, bool control, bool shift, bool alt);
 
@@ -82,18 +82,19 @@ VstBundle LoadVstBundle(StringView path);
 void UnloadVstBundle(VstBundle bundle);
 void* GetBundleFunction(VstBundle bundle, const char* name);
 
-/// A native window over the parent view (a control's GetNSView) for a hosted editor. What comes back is the X11 window
-/// id that the editor is opened in; null without an X11 display.
+/// Creates a native window over the parent view for the editor of a hosted plug-in. `parentView` is the result of a
+/// control's GetNSView. Returns the ID of the X11 window in which the plug-in opens its editor, or nullptr without an
+/// X11 display.
 VstWindow CreateVstWindow(void* parentView, bool flag, float width, float height);
 VstWindow CreateVstWindow2(void* parentView, bool flag1, bool flag2, float width, float height);
 void CloseVstWindow(VstWindow window);
-/// In screen coordinates.
+/// Positions are in screen coordinates.
 void SetVstWindowBounds(VstWindow window, float x, float y, float width, float height);
-/// Keeps its place over the view. Without a size it is hidden.
+/// The window keeps its position over the view. A size of 0 hides it.
 void SetVstWindowSize(VstWindow window, int width, int height);
-/// 0 and 0 when there is no such window.
+/// Returns 0 and 0 if there is no such window.
 TPoint GetVstWindowSize(VstWindow window);
-/// Puts the window in front of the views around it.
+/// Raises the window above the views around it.
 void UpdateVstWindowParent(VstWindow window);
 
 }  // namespace meshlo

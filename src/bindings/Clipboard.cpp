@@ -74,8 +74,8 @@ bool PutClipboardData(std::uint16_t format, TStream& stream) {
 void CopyFloatToClipboard(double value) { Clipboard().SetAsText(FloatToText(value)); }
 
 bool ParseValueText(StringView text, double& value, bool percentAbove1) {
-  constexpr std::size_t Longest = 63;
-  if (text.empty() || text.size() > Longest) return false;
+  constexpr std::size_t MaxLength = 63;
+  if (text.empty() || text.size() > MaxLength) return false;
   if (const auto slash = text.find(u'/'); slash != StringView::npos) {
     if (!ParseFloat(text.substr(0, slash), value)) return false;
     double divisor = 0;

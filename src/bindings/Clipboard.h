@@ -13,24 +13,24 @@ std::uint16_t RegisterClipboardFormat(StringView name);
 class TClipboard {
  public:
   bool HasFormat(std::uint16_t format) const;
-  /// Empty when there is no text.
+  /// Returns an empty text if the clipboard contains no text.
   String AsText() const;
   void SetAsText(StringView value) const;
 };
 TClipboard Clipboard();
 
-/// Writes the data of a format into the stream and goes back to its start. At most `maxSize` bytes unless that is 0;
-/// returns how many.
+/// Writes the data of a format to the stream, and sets the position of the stream to 0. If `maxSize` is not 0, writes
+/// at most that many bytes. Returns the number of bytes.
 std::int64_t GetClipboardDataToStream(std::uint16_t format, TStream& stream, std::int64_t maxSize = 0);
 /// Puts the whole stream on the clipboard.
 bool PutClipboardData(std::uint16_t format, TStream& stream);
 
-/// Numbers travel as text: plain, as a percentage or as a fraction.
+/// Copies the number as text.
 void CopyFloatToClipboard(double value);
-/// With `percentAbove1` a plain number above 1 counts as a percentage, too.
+/// Reads a plain number, a percentage or a fraction. With `percentAbove1`, a plain number above 1 is a percentage, too.
 bool ParseValueText(StringView text, double& value, bool percentAbove1 = true);
 bool PasteFloatFromClipboard(double& value, bool percentAbove1 = true);
-/// The value comes out between 0 and 1.
+/// Limits the value to the range from 0 to 1.
 bool PasteUnitValueFromClipboard(double& value);
 
 }  // namespace meshlo

@@ -6,7 +6,7 @@
 
 namespace meshlo {
 
-/// The entries of the Cocoa bridge, all null until BindQuenloCocoa succeeded.
+/// The entries of the Cocoa bridge. All are null until BindQuenloCocoa has succeeded.
 struct TCocoaBridge {
 #define MESHLO_ENTRY(name, ...) std::add_pointer_t<__VA_ARGS__> name = nullptr;
   MESHLO_COCOA_ENTRIES(MESHLO_ENTRY)
@@ -15,8 +15,9 @@ struct TCocoaBridge {
 
 extern TCocoaBridge Cocoa;
 
-/// Loads the bridge and fills the table, once; the library is never unloaded. False, with a line on standard output
-/// that says what is missing, when it cannot be used: the program then stays inert.
+/// Loads the bridge library and binds all entries, unless that has already succeeded. The library is never unloaded. If
+/// the library or an entry is missing, prints its name to standard output and returns false. The plug-in then does not
+/// start.
 bool BindQuenloCocoa();
 
 }  // namespace meshlo

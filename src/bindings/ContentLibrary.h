@@ -4,9 +4,10 @@
 
 namespace meshlo {
 
-/// The page of the maker's online content library for a plug-in, or the support page that leads there without a name.
+/// Returns the address of a plug-in's page in the online content library of the host's maker. Without a name, returns
+/// the support page, which leads to the library.
 String ContentLibraryAddress(StringView name);
-/// Opens it in the user's browser. Main thread.
+/// Opens that page in the user's browser. Main thread.
 void OpenContentLibraryPage(StringView name);
 
 }  // namespace meshlo

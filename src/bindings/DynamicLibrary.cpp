@@ -11,7 +11,7 @@ namespace meshlo {
 
 LibraryHandle LoadLibrary(StringView name) {
   if (name.empty()) return nullptr;
-  // A bare name is for the system's own search.
+  // The system searches for names without a folder.
   const std::string file = name.find(u'/') == StringView::npos ? ToUtf8(name) : DiskName(name);
   return ::dlopen(file.c_str(), RTLD_LAZY | RTLD_LOCAL);
 }
@@ -20,13 +20,13 @@ bool FreeLibrary(LibraryHandle library) { return library && ::dlclose(library) =
 
 void* GetProcAddress(LibraryHandle library, const char* name) { return library ? ::dlsym(library, name) : nullptr; }
 
-String LastLibraryError(StringView otherwise) {
+String LastLibraryError(StringView fallback) {
   const char* error = ::dlerror();
-  return error ? ToUtf16(error) : String(otherwise);
+  return error ? ToUtf16(error) : String(fallback);
 }
 
 String GetModuleFileName() {
-  // Kept from the first call, when the current folder still is the one that a relative name refers to.
+  // Determined at the first call, while the current folder is still the one to which a relative path refers.
   static const String name = [] {
     Dl_info info{};
     link_map* map = nullptr;

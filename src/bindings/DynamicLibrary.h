@@ -4,23 +4,24 @@
 
 namespace meshlo {
 
-/// Opens a library whose symbols no other library sees: plug-ins may have classes of the same name. nullptr when it
-/// cannot be loaded, and for the system libraries of another platform ("user32", "kernel32", "shell32", "ole32.dll").
+/// Opens a library. Its symbols are hidden from other libraries, because plug-ins may have classes with the same name.
+/// Returns nullptr if the library cannot be loaded. This includes the system libraries of other platforms, such as
+/// "user32".
 LibraryHandle LoadLibrary(StringView name);
 bool FreeLibrary(LibraryHandle library);
 void* GetProcAddress(LibraryHandle library, const char* name);
 
-/// Why the calling thread could not open a library or find its entry, in the system's words. `otherwise` when the
-/// system does not know.
-String LastLibraryError(StringView otherwise);
+/// Returns the system's message for the last library that this thread could not open, or entry that it could not find.
+/// Returns `fallback` if the system has no message.
+String LastLibraryError(StringView fallback);
 
-/// An entry as a function pointer: `auto create = Entry<void*()>(library, "CreateThing")`.
+/// Returns an entry as a function pointer: `auto create = Entry<void*()>(library, "CreateThing")`.
 template <class Function>
 Function* Entry(LibraryHandle library, const char* name) {
   return reinterpret_cast<Function*>(GetProcAddress(library, name));
 }
 
-/// The path of the file that holds this code; empty when the system does not know it.
+/// Returns the path of the file that contains this code, or an empty text if the system does not know the path.
 String GetModuleFileName();
 
 }  // namespace meshlo

@@ -5,11 +5,11 @@
 
 namespace meshlo {
 
-/// Asks the font-cache library for the time-stretch engine; the functions below do so first. nullptr when there is none
-/// or when one of its entries is missing.
+/// Binds the time-stretch engine, which the font-cache library loads. The functions below do this first. Returns
+/// nullptr if there is no engine, or if one of its entries is missing.
 LibraryHandle BindElastic();
 
-// Each answers null when the host has no time-stretch engine. The caller destroys what it gets.
+// These return nullptr if the host has no time-stretch engine. The caller must destroy the result.
 
 IElasticEngine* CreateElPro(std::int32_t blockSize, std::int32_t channels, std::int32_t mode, float rate);
 IElasticEngine* CreateElProV3(std::int32_t blockSize, std::int32_t channels, std::int32_t mode, float rate,

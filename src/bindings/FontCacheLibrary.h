@@ -4,11 +4,12 @@
 
 namespace meshlo {
 
-/// The host's font-cache library, opened by the first call. It also holds the shared thread bank, the shared animation
-/// timer, the loader of the time-stretch engine and the creation of VST3 plug-ins. nullptr when it is missing.
+/// Returns the host's font-cache library, which the first call opens, or nullptr if it is missing. The library also
+/// contains the shared thread bank, the shared animation timer, and the loaders of the time-stretch engine and of VST 3
+/// plug-ins.
 LibraryHandle FontCacheLibrary();
 
-/// One of its entries, nullptr when the library or the entry is missing.
+/// Returns an entry of the library, or nullptr if the library or the entry is missing.
 template <class Function>
 Function* FontCacheEntry(const char* name) {
   return Entry<Function>(FontCacheLibrary(), name);

@@ -17,7 +17,7 @@ constexpr StringView FontCacheFile = u"libGlyphvaultv2_x64.dylib";
 constexpr StringView EngineFile = u"OVEngine_x64.dylib";
 constexpr StringView PathsKey = u"Software\\Corvalis\\Shared\\Paths";
 
-/// A folder that is computed until it is found, and then kept.
+/// Caches a folder. While the folder has not been found, each call searches for it.
 class FoundFolder {
  public:
   template <class Find>
@@ -107,7 +107,7 @@ String GetHostSettingsFolder(StringView engineFolder, StringView versionText, un
       number = ParseVersionNumber(GetFileVersionText(engine, NormalizedVersion | PlainSeparators));
       if (number[0] == 0) return {};
     }
-    // From the ninth on, a minor version has settings of its own.
+    // Since version x.9, minor versions have settings of their own.
     constexpr int firstOwnMinor = 9;
     version = IntToText(number[0]);
     if (number[1] >= firstOwnMinor) version += u"." + IntToText(number[1]);
@@ -141,7 +141,8 @@ bool LocateCVLibrary(String& path, StringView name, bool x64, StringView subFold
     if (FileExistsNotDir(path)) return true;
   }
   path = file;
-  // The shared folder is known by this one: where it is missing, none of the others is found.
+  // The shared folder is recognized by the font-cache library. If that is missing, no other library is found either, so
+  // report that instead.
   const String shared = GetSharedLibrariesFolder();
   if (!FileExistsNotDir(shared + String(FontCacheFile))) file = FontCacheFile;
   std::printf("LocateCVLibrary returns false: %s\n", ToUtf8(shared + file).c_str());

@@ -2,21 +2,22 @@
 
 #include "runtime/Text.h"
 
-// The folders that the host ships beside its plug-ins, and the libraries in them. Folders end with "/" unless they are
-// empty. Any thread; answers are kept after the first success.
+// The folders that the host installs next to its plug-ins, and the libraries in them. The path of a folder ends with
+// "/", unless it is empty. May be called on any thread. Folders of libraries are cached when they have been found.
 
 namespace meshlo {
 
 /// A loaded library; nullptr for none.
 using LibraryHandle = void*;
 
-/// The folder of the file that holds this code.
+/// Returns the folder of the file that contains this code.
 String GetModuleFolder();
-/// The folder of the libraries that all plug-ins of the host share.
+/// Returns the folder of the libraries that all plug-ins of the host share.
 String GetSharedLibrariesFolder();
 String GetHostEngineFolder();
 String GetSharedDataFolder();
-/// The path of the host's engine library, from the settings store; empty when it is not there.
+/// Returns the path of the host's engine library from the settings store, or an empty text if the store does not have
+/// it.
 String FindOVEngineLibrary();
 
 enum HostSettingsFlags : unsigned {
@@ -25,16 +26,18 @@ enum HostSettingsFlags : unsigned {
   SettingsOfAllVersions = 4,
   SettingsWithoutHostName = 8,
 };
-/// "Orvane/Settings/VERSION/" below the shared data folder, as the flags ask. Empty when no version can be found.
+/// Returns "Orvane/Settings/VERSION/", changed according to the flags. With SettingsInSharedData, the path begins with
+/// the shared data folder. Otherwise, it is relative. Returns an empty text if the version cannot be determined.
 String GetHostSettingsFolder(StringView engineFolder, StringView versionText, unsigned flags);
 
 /// "folder/libfoo.dylib" and "folder/libfoo_x64.dylib" both give "folder/libfoo_x64.dylib".
 String GetX64LibraryName(StringView name);
 
-/// Looks beside this code, then in the shared folder, then in the host's engine folder. Not found: answers false, says
-/// so on standard output, and `path` becomes the bare name for the system's own search.
+/// Searches the folder of this code, then the shared folder, then the host's engine folder. If the library is in none
+/// of them, prints that to standard output and returns false. `path` then has no folder, so that the system searches
+/// for the library.
 bool LocateCVLibrary(String& path, StringView name, bool x64 = true, StringView subFolder = {});
-/// Locates and opens a library; nullptr when that fails. Never closes it again by itself.
+/// Locates and opens a library. Returns nullptr if that fails. The library stays open until the caller closes it.
 LibraryHandle LoadCVLibrary(StringView name, bool x64 = true, StringView subFolder = {});
 
 }  // namespace meshlo

@@ -51,14 +51,14 @@ void UnloadVorbixLibrary() {
   Unload();
 }
 
-std::int32_t LoadOggFile(StringView fileName, float mostSeconds, FunctionRef<std::int32_t(const OggSound&)> take) {
+std::int32_t LoadOggFile(StringView fileName, float maxSeconds, FunctionRef<std::int32_t(const OggSound&)> take) {
   if (!LoadVorbixLibrary()) return OggNoLibrary;
   const std::string path = DiskName(fileName);
   const auto report = [](std::int32_t position, std::int32_t maximum) {
     ServeForeign([=] { ReportProgressValue(nullptr, position, maximum); });
   };
   VorbixInfo info{};
-  info.MostSeconds = mostSeconds;
+  info.MaxSeconds = maxSeconds;
   std::int32_t result = OggFailed;
   TryGuardedCall([&] { result = loadFile(path.c_str(), &info, report); });
   if (result != OggLoaded) return result;

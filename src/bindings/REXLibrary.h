@@ -10,7 +10,7 @@ namespace meshlo {
 /// One loop in the REX library.
 struct REXObject;
 
-// Its records travel with their sizes.
+// The records of the library. Calls also pass the size of a record.
 struct TREXInfo {
   std::int32_t Channels;
   std::int32_t SampleRate;
@@ -29,7 +29,7 @@ struct TREXSliceInfo {
 };
 constexpr double REXTicksPerBeat = 15360;
 
-/// What its calls answer when they worked.
+/// The result of calls that succeeded.
 constexpr std::int32_t REXSuccess = 1;
 
 // The entries, as X(name, type).
@@ -46,14 +46,15 @@ constexpr std::int32_t REXSuccess = 1;
   X(REXRenderSlice, std::int32_t(REXObject* loop, std::int32_t slice, std::int32_t frames, float* const* buffers))
 // clang-format on
 
-// Pointers of their own names. Call them only after InitREX answered true.
+// Function pointers with the names of the entries. Call them only after InitREX has returned true.
 #define MESHLO_ENTRY(name, ...) extern std::add_pointer_t<__VA_ARGS__> name;
 MESHLO_REX_ENTRIES(MESHLO_ENTRY)
 #undef MESHLO_ENTRY
 
-/// Where the library is, among those that the host's plug-ins share.
+/// Returns the path of the library in the folder of the shared libraries.
 String REXLibraryPath();
-/// Opens the library once. False when it or one of its entries is missing.
+/// Opens and initializes the library, unless it is already open. Returns false if that fails, or if an entry is
+/// missing.
 bool InitREX(StringView path = REXLibraryPath());
 void UninitREX();
 

@@ -9,7 +9,8 @@
 namespace meshlo {
 namespace {
 
-/// The bridge's entries, all bound at the first use. A missing one answers as a store without that key would.
+/// The registry entries of the bridge library, bound at the first use. If an entry is missing, its function reports
+/// that the key does not exist.
 struct RegistryApi {
 #define MESHLO_ENTRY(name, arguments) \
   std::int32_t(*name) arguments = [] arguments -> std::int32_t { return RegistryNotFound; };
@@ -35,7 +36,7 @@ const RegistryApi& Api() {
   return api;
 }
 
-/// Names of any length, one by one.
+/// Lists all names that `next` returns. The longest has `longest` characters.
 template <class Next>
 std::vector<String> Enumerate(std::uint32_t longest, Next next) {
   std::vector<String> names;
@@ -79,7 +80,7 @@ bool TRegistry::DeleteKey(StringView path) {
 std::optional<TRegistry::Data> TRegistry::Read(StringView name) const {
   const String text(name);
   Data data{};
-  // Another process may store a longer value in between.
+  // Try again if another process has stored a longer value in between.
   for (std::int32_t status = RegistryMoreData; status == RegistryMoreData;) {
     std::uint32_t size = 0;
     if (Api().RegQueryValueExW(key_, text.c_str(), nullptr, &data.Type, nullptr, &size) != RegistrySuccess) return {};

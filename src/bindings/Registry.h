@@ -11,8 +11,8 @@ namespace meshlo {
 
 MESHLO_EXCEPTION(ERegistryException, Exception);
 
-/// The settings store that the host and all its plug-ins share. One open key at a time; "\" and "/" both separate the
-/// keys of a path, and names are found in any letter case.
+/// The settings store that the host and all its plug-ins share. Each object has at most one open key. "\" and "/" both
+/// separate the keys of a path. Names are not case-sensitive.
 class TRegistry {
  public:
   explicit TRegistry(RegistryKey root = CurrentUserRoot) : RootKey(root) {}
@@ -20,14 +20,14 @@ class TRegistry {
   TRegistry(const TRegistry&) = delete;
   TRegistry& operator=(const TRegistry&) = delete;
 
-  RegistryKey RootKey;  // where the next key is opened
+  RegistryKey RootKey;  // parent of the keys that are opened next
 
-  /// False when the key does not exist and may not or cannot be made.
+  /// Returns false if the key does not exist and `canCreate` is false, or if the key cannot be created.
   bool OpenKey(StringView path, bool canCreate);
   bool OpenKeyReadOnly(StringView path) { return OpenKey(path, false); }
   void CloseKey();
   bool KeyExists(StringView path) const;
-  /// With everything below it.
+  /// Deletes the key with all its values and subkeys.
   bool DeleteKey(StringView path);
 
   bool ValueExists(StringView name) const;
@@ -35,15 +35,15 @@ class TRegistry {
   std::vector<String> GetKeyNames() const;
   std::vector<String> GetValueNames() const;
 
-  /// Empty when there is no such value. Raises ERegistryException when it is not a text.
+  /// Returns an empty text if the value does not exist. Throws ERegistryException if the value is not a text.
   String ReadString(StringView name) const;
-  /// Nothing when the value does not exist or is of another kind.
+  /// These return nothing if the value does not exist or has another type.
   std::optional<std::int32_t> ReadInteger(StringView name) const;
   std::optional<bool> ReadBool(StringView name) const;
   std::optional<double> ReadFloat(StringView name) const;
   std::optional<std::vector<std::byte>> ReadBinaryData(StringView name) const;
 
-  /// These raise ERegistryException when the value cannot be stored.
+  /// These throw ERegistryException if the value cannot be stored.
   void WriteString(StringView name, StringView value);
   void WriteInteger(StringView name, std::int32_t value);
   void WriteBool(StringView name, bool value) { WriteInteger(name, value); }
@@ -61,17 +61,17 @@ class TRegistry {
   RegistryKey key_ = 0;
 };
 
-/// The store as an INI file: sections are keys below `path` of the current user.
+/// Accesses the settings store like an INI file. Sections are keys of the current user, below `path`.
 class TRegIniFile {
  public:
   explicit TRegIniFile(StringView path = {}) : path_(path) {}
 
-  /// The fallback holds when there is no such value or when it is of another kind.
+  /// These return the fallback if the value does not exist or has another type.
   String ReadString(StringView section, StringView name, StringView fallback) const;
   std::int32_t ReadInteger(StringView section, StringView name, std::int32_t fallback) const;
   bool ReadBool(StringView section, StringView name, bool fallback) const;
 
-  /// False when the value could not be stored.
+  /// These return whether the value was stored.
   bool WriteString(StringView section, StringView name, StringView value);
   bool WriteInteger(StringView section, StringView name, std::int32_t value);
   bool WriteBool(StringView section, StringView name, bool value) { return WriteInteger(section, name, value); }

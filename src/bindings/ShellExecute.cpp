@@ -6,7 +6,7 @@
 namespace meshlo {
 namespace {
 
-/// What the quotes around a text enclose; a doubled quote inside stands for one.
+/// Removes the quotes around a text. Two quotes inside stand for one.
 String Dequoted(StringView text) {
   if (!text.starts_with(u'"')) return String(text);
   String inner;

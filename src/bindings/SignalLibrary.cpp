@@ -16,7 +16,7 @@ namespace meshlo {
 
 namespace {
 
-// Looked up so that an incomplete library is noticed; no code calls them.
+// These are only looked up to detect an incomplete library. No code calls them.
 enum OtherPrimitive : int {
 #define OTHER(Name) Other_##Name,
 #include "bindings/abi/SignalEntries.inc"
@@ -48,7 +48,7 @@ bool BindIppLibrary() {
 #define EXTRA(Result, Name, Arguments) Name = reinterpret_cast<decltype(Name)>(GetProcAddress(library, #Name));
 #define OTHER(Name) others[Other_##Name] = find(#Name);
 #include "bindings/abi/SignalEntries.inc"
-  // Loading a library may change how this thread computes.
+  // Loading a library can change the floating-point settings of this thread.
   ResetFPUState();
   ResetSSEState();
   return complete;

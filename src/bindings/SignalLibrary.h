@@ -7,26 +7,27 @@
 
 namespace meshlo {
 
-// The host's signal-processing library, bound by name at start-up. Its primitives are called through pointers of their
-// own names, as in ippsMulC_32f(source, gain, dest, frames); counts are in elements. Nobody tests a pointer before the
-// call: StartSignalLibrary fails when one is missing. Only those for complex transforms of any length ("DFT") may be
-// null.
+// The host's signal-processing library, bound by name at start-up. Its primitives are called through function pointers
+// with the same names, such as ippsMulC_32f(source, gain, dest, frames). Counts are in elements. Callers do not check
+// the pointers for null, because StartSignalLibrary fails if a primitive is missing. Only the primitives for complex
+// transforms of any length ("DFT") may be null.
 #define ENTRY(Result, Name, Arguments) extern Result(*Name) Arguments;
 #include "bindings/abi/SignalEntries.inc"
 
-/// Main thread, before audio runs. False when the library or one of its primitives is missing.
+/// Call this on the main thread, before audio runs. Returns false if the library or one of its primitives is missing.
 bool StartSignalLibrary();
 void EndSignalLibrary();
 
-/// Binds once; later calls answer the outcome of the first binding. A library that was not found is tried again.
+/// Binds the library. Later calls return the same result, but search again for a library that was not found.
 bool BindIppLibrary();
-/// Looks up one primitive, also under the prefix of retired ones. Says on standard output which one is missing.
+/// Looks up a primitive by its name, and then by its name with the prefix for retired primitives. If it is missing,
+/// prints its name to standard output.
 bool LoadIppFunction(void*& slot, const char* name, bool unloadOnFailure);
 void UnloadIppLibrary();
-/// Nil while unbound.
+/// Returns nullptr while the library is not bound.
 LibraryHandle GetIppLibraryHandle();
 
-// For counts beyond the 32 bits of a primitive. Source and destination of a move may overlap.
+// These accept counts of more than 32 bits, which the primitives do not. Source and destination of a move may overlap.
 void IppsMoveBytes(const void* source, void* dest, std::int64_t count);
 void IppsMoveFloats(const float* source, float* dest, std::int64_t count);
 void IppsZeroBytes(void* dest, std::int64_t count);

@@ -13,7 +13,7 @@ constexpr int FoldersTried = 21;
 constexpr StringView Places[] = {u"/Contents/Resources/Shared/libtessel_x64.dylib",
                                  u"/Contents/Resources/OV/Shared/libtessel_x64.dylib"};
 
-/// Tries the folder and those above it.
+/// Searches the folder and all folders above it.
 LibraryHandle SearchUpward(String folder) {
   ExcludeTrailingSlash(folder);
   for (int tried = 0; tried < FoldersTried; ++tried) {
@@ -22,14 +22,14 @@ LibraryHandle SearchUpward(String folder) {
       if (!FileExistsNotDir(path)) continue;
       if (const LibraryHandle library = LoadLibrary(path)) return library;
     }
-    if (folder.empty()) break;  // that was the root
+    if (folder.empty()) break;  // this was the root
     const std::size_t slash = folder.rfind(u'/');
     folder.resize(slash == String::npos ? 0 : slash);
   }
   return nullptr;
 }
 
-/// Where the host was last installed, for a plug-in that lies outside of it.
+/// Returns the path of the host's engine from its last installation, for plug-ins outside the host's folder.
 String EngineFromPreferences() {
   return TMemIniFile(GetUserLibraryFolder() + u"/Preferences/com.corvalis.shared.ini")
       .ReadString(u"Paths", u"Orvane engine", {});

@@ -5,20 +5,20 @@
 
 namespace meshlo {
 
-/// The platform bridge library: the heap that the host's modules share, the settings registry, drag and drop. Found by
-/// a search of its own, since other places are found through its registry. nullptr, with a line on standard output,
-/// when it is missing. Never closed.
+/// Returns the platform bridge library. It contains the heap that the host's libraries share, the settings registry,
+/// and drag and drop. This library has a search of its own, because other folders are found through its registry. If it
+/// is missing, prints a message to standard output and returns nullptr. The library is never closed.
 LibraryHandle GetTesselLibrary();
 
-/// One of its entries, nullptr when the library or the entry is missing.
+/// Returns an entry of the library, or nullptr if the library or the entry is missing.
 template <class Function>
 Function* TesselEntry(const char* name) {
   return Entry<Function>(GetTesselLibrary(), name);
 }
 
-/// Whether the library has the heap by which modules hand blocks of memory to each other. This program hands over none
-/// and lives on its own heap, but stays inert beside a library without it: the answer is false then, with a line on
-/// standard output.
+/// Returns whether the bridge library contains the heap through which libraries pass blocks of memory to each other.
+/// This plug-in uses its own heap and passes no blocks, but it does not start without the shared heap. If the heap is
+/// missing, prints a message to standard output.
 bool FindBridgeMemoryManager();
 
 }  // namespace meshlo

@@ -4,10 +4,11 @@
 
 namespace meshlo {
 
-/// Makes a vector renderer for an image; nullptr while the signal-processing library is not bound or lacks it.
+/// Creates a vector renderer for an image. The pointer is null if the signal-processing library is not bound or has no
+/// vector renderer.
 extern VectorRenderer* (*VectorCreateInstance)(void* image);
 
-/// Main thread, after StartSignalLibrary. False when the library has no vector renderer.
+/// Call this on the main thread, after StartSignalLibrary. Returns false if the library has no vector renderer.
 bool BindVectorEngineFactory();
 
 }  // namespace meshlo

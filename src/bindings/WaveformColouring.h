@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// Null when the host has no such library. The caller releases it.
+/// Returns nullptr if the host has no such library. The caller releases the object.
 IWaveformColouring* CreateWaveformColouring();
 
 }  // namespace meshlo

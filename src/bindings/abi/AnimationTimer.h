@@ -4,24 +4,24 @@
 
 namespace meshlo {
 
-/// Main thread. Called with its data once per frame.
+/// Called once per frame on the main thread.
 using AnimationCallback = void (*)(void* data);
 
 enum AnimationStatus : std::int32_t { AnimationFailed = 0, AnimationStarted = 1, AnimationAlreadyRuns = 2 };
 
-/// The timer that all animations of a process run on, in the host's font-cache library. Main thread only. Callbacks may
-/// register and remove anything, themselves too.
+/// The timer for all animations of a process, in the host's font-cache library. Main thread only. Callbacks may
+/// register and remove any callbacks, including themselves.
 class IAnimationTimer {
  public:
   virtual void Release() = 0;
   virtual AnimationStatus Register(AnimationCallback callback, void* data) = 0;
-  /// These answer whether something was removed.
+  /// These return whether a callback was removed.
   virtual bool Unregister(AnimationCallback callback, void* data) = 0;
   virtual bool RemoveAll(void* data) = 0;
   virtual void SetInterval(std::int32_t milliseconds) = 0;
-  /// Frames since the previous tick, 1 at least.
+  /// Returns the number of frames since the previous tick, at least 1.
   virtual std::int32_t ElapsedFrames() = 0;
-  /// In milliseconds.
+  /// Returns the time since the previous tick, in milliseconds.
   virtual double FrameTime() = 0;
   virtual void SetOption(std::int32_t value) = 0;
 

@@ -6,10 +6,9 @@
 #include <cstring>
 #include <string_view>
 
-// What the plug-in and the Cocoa bridge library say to each other: handles, texts, records, ids and the entries.
-// Everything belongs to the main thread, except QNObjectPostCustomEvent and the
-// entries that say so.
-// All coordinates are in pixels from the top left corner.
+// The interface between the plug-in and the Cocoa bridge library: handles, texts, records, IDs and entries. Main thread
+// only, except for QNObjectPostCustomEvent and the entries that say "Any thread". All coordinates are in pixels from
+// the top left corner.
 
 namespace meshlo {
 
@@ -21,14 +20,14 @@ class TScreen;
 
 /// An application, window, view, menu, menu item, cursor, timer or monitor of the bridge. Null means none.
 using BridgeHandle = struct BridgeObject*;
-/// A movable memory block, as the clipboard hands them out.
+/// A movable memory block for data on the clipboard.
 using GlobalHandle = struct GlobalBlock*;
 using RegionHandle = struct RegionObject*;
-/// The window of a hosted plug-in's editor: the id that the plug-in opens its editor in.
+/// The ID of the native window in which a hosted plug-in opens its editor.
 using VstWindow = void*;
 using VstBundle = struct VstBundleObject*;
 
-/// Counted UTF-16 text. It lives on the C heap, so that either side may release it.
+/// Reference-counted UTF-16 text. It is allocated on the C heap, so that both sides can release it.
 struct BridgeString {
   std::int32_t References;
   std::int32_t Length;
@@ -39,7 +38,7 @@ struct BridgeString {
   }
 };
 
-/// Counted list of texts, which it owns, or of handles, which it does not.
+/// Reference-counted list of texts or handles. It owns its texts, but not its handles.
 struct BridgeArray {
   std::int32_t References;
   std::int32_t Count;
@@ -64,7 +63,7 @@ inline void ReleaseBridge(BridgeString* string) {
   if (string && --string->References == 0) std::free(string);
 }
 
-/// All items are null at first.
+/// All items are initially null.
 inline BridgeArray* NewBridgeArray(std::int32_t count, bool holdsStrings) {
   auto* array =
       static_cast<BridgeArray*>(std::calloc(1, sizeof(BridgeArray) + static_cast<std::size_t>(count) * sizeof(void*)));
@@ -104,9 +103,9 @@ struct RegionRect {
   std::int32_t Height = 0;
 };
 
-/// Property ids for QNObjectGetProp and QNObjectSetProp. In brackets the type in the buffer:
-/// b 32-bit boolean, i 64-bit integer, p pointer or handle, r BridgeRect, z BridgeSize, t BridgePoint,
-/// s BridgeString* (its reader releases it; a writer keeps its own).
+/// Property IDs for QNObjectGetProp and QNObjectSetProp. The first letter of a comment is the type in the buffer: b
+/// 32-bit boolean, i 64-bit integer, p pointer or handle, r BridgeRect, z BridgeSize, t BridgePoint, s BridgeString*.
+/// The reader of a text must release it. The writer of a text keeps its own reference.
 namespace ObjectProp {
 constexpr int Owner = 0;  // p, the framework object behind the handle
 }
@@ -121,39 +120,39 @@ constexpr int ContentRect = 1002;      // r, read
 constexpr int Shown = 1003;            // b
 constexpr int Level = 1004;            // i, write; WindowLevel, below 0 for ordinary windows
 constexpr int Style = 1005;            // i, read; WindowStyle bits
-constexpr int MaximumSize = 1006;      // z; 10000 and more is no limit
+constexpr int MaximumSize = 1006;      // z; 10000 or more means no limit
 constexpr int MinimumSize = 1007;      // z
 constexpr int FocusedView = 1008;      // p
 constexpr int Key = 1009;              // b
 constexpr int State = 1010;            // i, WindowState
-constexpr int MenuValue = 1011;        // i, kept only
+constexpr int MenuValue = 1011;        // i, stored without effect
 constexpr int MousePosition = 1012;    // t, read
 constexpr int BackgroundColor = 1013;  // i
 constexpr int Opacity = 1015;          // i, 0 to 255
 constexpr int BecomesKey = 1016;       // b; false shows the window without activating it
 constexpr int Visible = 1017;          // b
-constexpr int StoredText = 1018;       // s, kept only
+constexpr int StoredText = 1018;       // s, stored without effect
 }  // namespace WindowProp
 namespace ViewProp {
 constexpr int Frame = 1000;         // r; a write delivers ViewEvent::FrameChanged before it returns
 constexpr int Parent = 1001;        // p; null detaches the view
-constexpr int Anchors = 1002;       // i, kept only
-constexpr int ControlSize = 1003;   // i, kept only
-constexpr int Enabled = 1004;       // b, kept only
+constexpr int Anchors = 1002;       // i, stored without effect
+constexpr int ControlSize = 1003;   // i, stored without effect
+constexpr int Enabled = 1004;       // b, stored without effect
 constexpr int Shown = 1005;         // b
-constexpr int Text = 1006;          // s, kept only
+constexpr int Text = 1006;          // s, stored without effect
 constexpr int PaintContext = 1007;  // p, read while the view paints: TPaintContext*
 constexpr int Cursor = 1013;        // p
 constexpr int ToolTip = 1014;       // s
-constexpr int SavedState = 1015;    // i, kept only
-constexpr int Font = 1017;          // BridgeFont, kept only
+constexpr int SavedState = 1015;    // i, stored without effect
+constexpr int Font = 1017;          // BridgeFont, ignored
 constexpr int IsNative = 1018;      // i, read: always 0
-constexpr int TabStop = 1019;       // b, kept only
+constexpr int TabStop = 1019;       // b, stored without effect
 constexpr int Scroll = 1198;        // p, write: BridgeScroll*
-constexpr int NativeView = 2500;    // p, read: what stands for the view outside the bridge, which is its handle
+constexpr int NativeView = 2500;    // p, read: the native view, which is the handle itself
 constexpr int DirtyRect = 2600;     // r, read while the view paints
-constexpr int Position = 2700;      // r, write: a frame of unchanged size
-constexpr int TextCursor = 2800;    // r; input methods show their choice of characters there
+constexpr int Position = 2700;      // r, write: a new frame with the same size
+constexpr int TextCursor = 2800;    // r; input methods show their candidates there
 }  // namespace ViewProp
 namespace MonitorProp {
 constexpr int Bounds = 1000;    // r
@@ -171,17 +170,17 @@ constexpr int KeyEquivalentSize = 33;
 
 /// Event kinds, by the object that sends them.
 namespace ObjectEvent {
-constexpr int Released = 0;  // the last event of a registration: free its data
+constexpr int Released = 0;  // last event of a handler, which must free its data
 constexpr int Posted = 1;    // BridgeMessage*, which the receiver frees with std::free
 }  // namespace ObjectEvent
 namespace ApplicationEvent {
 constexpr int ActiveChanged = 1000;
 constexpr int TerminateRequest = 1001;  // result 1 refuses
-constexpr int Notice = 1002;            // without a meaning of its own
+constexpr int Notice = 1002;            // has no fixed meaning
 constexpr int ValidateCommand = 1003;   // one byte, the command's index; result: CommandState
-constexpr int ExecuteCommand = 1004;    // the same, and runs the command when it is enabled
+constexpr int ExecuteCommand = 1004;    // the same, but also runs the command if it is enabled
 constexpr int Idle = 1005;
-constexpr int OpenFile = 1006;  // BridgeString*, a path; result 1: nobody opened it
+constexpr int OpenFile = 1006;  // BridgeString*, a path; result 1 means that it was not opened
 constexpr int FinishedLaunching = 1007;
 constexpr int Activated = 1008;
 constexpr int Deactivated = 1009;
@@ -195,7 +194,7 @@ constexpr int KeyUp = 3;           // BridgeKey
 constexpr int CloseButton = 1000;  // result 1 keeps the window open
 constexpr int Closed = 1001;
 constexpr int FrameChanged = 1002;
-constexpr int ResizeProposed = 1003;  // BridgeRect, to be corrected in place
+constexpr int ResizeProposed = 1003;  // BridgeRect, which the handler may correct
 constexpr int FocusChanged = 1004;
 constexpr int KeyChanged = 1005;    // became or ceased to be the key window
 constexpr int StateChanged = 1006;  // minimised or restored
@@ -208,14 +207,15 @@ constexpr int LeftFullScreen = 1014;
 }  // namespace WindowEvent
 namespace ViewEvent {
 constexpr int FrameChanged = 1001;
-constexpr int Draw = 1003;         // ViewProp::PaintContext and DirtyRect are valid meanwhile
+constexpr int Draw = 1003;         // ViewProp::PaintContext and DirtyRect are valid during this event
 constexpr int DragAndDrop = 1004;  // BridgeDrag
 constexpr int MouseActivate = 1005;
 }  // namespace ViewEvent
-/// A menu item was chosen, a timer ticked, a socket can be read, the run loop is about to wait, the displays changed.
+/// A menu item was chosen, a timer fired, a socket can be read, the run loop is about to wait, or the displays have
+/// changed.
 constexpr int FiredEvent = 1000;
 
-/// The record of a posted event, on the C heap. The bridge frees those whose receiver is gone.
+/// The record of a posted event, on the C heap. The bridge frees it if the receiver no longer exists.
 struct BridgeMessage {
   std::uint32_t Msg = 0;
   std::uint32_t Reserved = 0;
@@ -254,7 +254,7 @@ struct BridgeMouse {
   double X = 0;  // in the window's content
   double Y = 0;
   static constexpr double PreciseNotch = 10;
-  double DeltaX = 0;  // wheel, 120 for a notch; with PreciseDeltas PreciseNotch for one
+  double DeltaX = 0;  // wheel; a notch is 120, or PreciseNotch if PreciseDeltas is set
   double DeltaY = 0;
   std::int32_t Phase = EventPhase::None;
   std::int32_t Reserved2 = 0;
@@ -267,12 +267,12 @@ static_assert(offsetof(BridgeMouse, DeltaX) == 40 && offsetof(BridgeMouse, Phase
 static_assert(offsetof(BridgeMouse, Momentum) == 64 && offsetof(BridgeMouse, PreciseDeltas) == 72);
 
 struct BridgeKey {
-  std::int64_t KeyCode = 0;     // of a Mac keyboard
-  std::uint32_t Character = 0;  // of the key, without the effect of Ctrl
+  std::int64_t KeyCode = 0;     // as on a Mac keyboard
+  std::uint32_t Character = 0;  // without the effect of Ctrl
   std::uint32_t Reserved = 0;
   std::uint16_t Modifiers = 0;  // MouseFlag
   std::uint16_t Reserved2[3] = {};
-  std::int64_t TypedCharacter = 0;  // what the key types, 0 for nothing
+  std::int64_t TypedCharacter = 0;  // character that the key types, 0 for none
   std::uint8_t Repeated = 0;
   std::uint8_t Reserved3[7] = {};
 };
@@ -284,21 +284,23 @@ struct BridgeGesture {
   static constexpr double FullScale = 1000;
   std::int64_t Kind = Zoom;
   std::uint64_t Flags = 0;
-  double Value = 0;          // how far the fingers have spread, from FullScale; or by how many degrees they turned left
-  double Magnification = 0;  // since the last event: 1 for twice as far
+  // Zoom: the distance between the fingers, which begins at FullScale. Rotation: degrees to the left since the last
+  // event.
+  double Value = 0;
+  double Magnification = 0;  // growth of the distance since the last event; 1 doubles it
   std::uint64_t Reserved[2] = {};
   std::int32_t Phase = EventPhase::None;
   std::int32_t Reserved2 = 0;
 };
 static_assert(offsetof(BridgeGesture, Phase) == 48);
 
-/// What is dragged.
+/// The data that is dragged.
 struct BridgeDragData {
   BridgeArray* Files = nullptr;  // paths
   BridgeString* Text = nullptr;
 };
 
-/// What a drop does. The values are bits.
+/// The effect of a drop. The values are bits.
 namespace DropEffect {
 constexpr std::int32_t None = 0, Copy = 1, Move = 2, Link = 4;
 }
@@ -307,21 +309,22 @@ namespace DragPhase {
 constexpr std::int64_t Query = 0, Enter = 1, Over = 2, End = 3;
 }
 
-/// Something that is dragged over a view.
+/// A drag over a view.
 struct BridgeDrag {
   std::int64_t Phase = DragPhase::Enter;
   double X = 0;  // in the view
   double Y = 0;
   std::int32_t Button = 0;  // 1 while the left button is down
-  std::int32_t Action = 0;  // Dropped with the last event of a drop
-  std::int32_t Effect = 0;  // set by the receiver: what a drop here does
+  std::int32_t Action = 0;  // Dropped in the last event of a drop
+  std::int32_t Effect = 0;  // set by the receiver: the effect of a drop at this position
   std::int32_t Allowed = 0;
   const BridgeDragData* Data = nullptr;
   static constexpr std::int32_t Dropped = 2;
 };
 
-/// Called while something is dragged out, whenever the effect of a drop changes; the cursor that it activates is shown.
-/// With `dropping` it is called once more before the drop happens: then false cancels it.
+/// Called during a drag out of the program whenever the effect of a drop changes. The cursor that the function
+/// activates is shown. With `dropping`, the function is called once more before the drop, and can return false to
+/// cancel it.
 using BridgeDragFeedback = bool (*)(void* context, std::int32_t effect, bool dropping);
 
 struct BridgeFont {
@@ -333,7 +336,7 @@ struct BridgeFont {
 };
 static_assert(sizeof(BridgeFont) == 32);
 
-/// Moves the view's pixels inside Rect by (DX, DY), what is uncovered with them when Flags has 2.
+/// Moves the view's pixels inside Rect by (DX, DY). With Invalidate in Flags, the uncovered area is painted again.
 struct BridgeScroll {
   std::int32_t DX = 0;
   std::int32_t DY = 0;
@@ -353,7 +356,7 @@ static_assert(sizeof(BridgeKeyEquivalent) == 24);
 namespace WindowStyle {
 constexpr std::int64_t Titled = 1, Closable = 2, Minimisable = 4, Resizable = 8, Tool = 0x20;
 }
-/// These stay on top.
+/// The levels of windows that stay on top.
 namespace WindowLevel {
 constexpr int Floating = 0, Menu = 1, HiddenWhenInactive = 2;
 }
@@ -361,7 +364,7 @@ namespace WindowState {
 constexpr int Normal = 0, Minimised = 1, Maximised = 2;
 }
 
-/// QNWindowHitTest answers one of these for a point on the window's frame, anything else elsewhere.
+/// The values that QNWindowHitTest returns for points on the window's frame. Elsewhere, it returns other values.
 namespace FramePart {
 constexpr std::int64_t None = -1, Close = 0, Minimise = 1, Zoom = 2, Menu = 3, Help = 4;
 }
@@ -391,17 +394,18 @@ struct BridgePanel {
 };
 static_assert(sizeof(BridgePanel) == 72 && offsetof(BridgePanel, TypeIndex) == 56);
 
-/// What all modules over one application object share. Main thread only. The objects may belong to another module.
+/// The state that all plug-ins with the same application object share. The objects may belong to another plug-in. Main
+/// thread only.
 struct TApplicationGlobalState {
   TControl* CaptureControl;
   TControl* MouseControl;
-  TPopupMenu* PopupMenu;  // the self-drawn one that is open
+  TPopupMenu* PopupMenu;  // the open self-drawn menu
   std::uint32_t MouseFlags;
   std::uint32_t KeyChar;
   std::uint32_t KeyCode;
   std::uint32_t Reserved;
   BridgeHandle ModalView;
-  TScreen* Screen;  // of the module that owns the application
+  TScreen* Screen;  // belongs to the plug-in that owns the application
   void* Reserved2;
   std::int32_t DragDropActive;
   std::int32_t Reserved3;
@@ -423,7 +427,7 @@ static_assert(offsetof(TApplicationGlobalState, HelpHandler) == 120);
 /// Returns the event's result.
 using BridgeCallback = std::int64_t (*)(BridgeHandle sender, void* data, std::int64_t kind, void* payload);
 
-/// Input that is made up: for tests, and for keys that a hosted editor gives back.
+/// Simulated input, for tests and for keys that the editor of a hosted plug-in passes back.
 struct BridgeInput {
   std::int32_t Kind = 0;    // MouseAction, or KeyDown, KeyUp
   std::int32_t Button = 0;  // as in BridgeMouse
@@ -439,7 +443,7 @@ struct BridgeInput {
 };
 
 // clang-format off
-/// Every entry that is called, with its type. The order is that of their binding.
+/// All entries that are called, with their types. They are bound in this order.
 #define MESHLO_COCOA_ENTRIES(X) \
   X(QNObjectCreate, BridgeHandle()) \
   X(QNObjectDispose, void(BridgeHandle object)) \
@@ -448,7 +452,7 @@ struct BridgeInput {
   X(QNObjectSetEventHandler, void(BridgeHandle object, BridgeCallback callback, void* data)) \
   X(QNObjectSetProp, void(BridgeHandle object, std::int64_t id, std::int64_t index, const void* buffer, std::int64_t size)) \
   X(QNModuleGetPath, BridgeString*(void* module)) \
-  /* Its creator releases it. */ \
+  /* The caller releases it. */ \
   X(QNApplicationCreate, BridgeHandle()) \
   X(QNApplicationRetain, void(BridgeHandle application)) \
   X(QNApplicationRelease, void(BridgeHandle application)) \
@@ -528,26 +532,27 @@ struct BridgeInput {
   X(CRegionDoAnd, void(RegionHandle a, RegionHandle b, RegionHandle destination, RegionHandle scratch)) \
   X(QNLoadVst, VstBundle(BridgeString* path)) \
   X(QNUnloadVst, void(VstBundle bundle)) \
-  /* Any thread. Without code it only makes the run loop go round once. */ \
+  /* Any thread. If `code` is null, it only wakes up the run loop. */ \
   X(QNCallInMainThread, void(void (*code)(void*), void* data, std::int32_t wait)) \
-  /* The modifiers of the event that is being handled; answers 0 when there is none. */ \
+  /* Gets the modifiers of the event that is being handled. Returns 0 if there is none. */ \
   X(QNCurrentEventFlags, std::int32_t(std::uint64_t* flags)) \
   X(QNKeyIsDown, std::int32_t(std::int64_t keyCode)) \
   X(QNCursorShow, void(std::int32_t show)) \
-  /* These three send FiredEvent until they are disposed: before the run loop waits, when the descriptor can be read, */ \
-  /* and when displays were added or removed. */ \
+  /* These objects send FiredEvent until they are disposed: before the run loop waits, when the descriptor can be */ \
+  /* read, and after displays were added or removed. */ \
   X(QNRunLoopObserverCreate, BridgeHandle()) \
   X(QNSocketWatchCreate, BridgeHandle(std::int32_t descriptor)) \
   X(QNDisplayObserverCreate, BridgeHandle()) \
-  /* Whether it is a view of QNControlCreate, which paints; any pointer may be asked about. */ \
+  /* Returns whether this is a view that paints, such as one from QNControlCreate. Accepts any pointer. */ \
   X(QNViewPaints, std::int32_t(BridgeHandle view)) \
   /* Back to front; the caller releases the list. */ \
   X(QNViewGetChildren, BridgeArray*(BridgeHandle view)) \
-  /* The window that shows the view, null when it lies in none. */ \
+  /* Returns the window that contains the view, or null. */ \
   X(QNViewGetWindow, BridgeHandle(BridgeHandle view)) \
   X(QNWindowGetNumber, std::int64_t(BridgeHandle window)) \
   X(QNWindowFromNumber, BridgeHandle(std::int64_t number)) \
-  /* The frontmost visible window there that stands behind the given one (0: of all); 0 when there is none. */ \
+  /* Returns the frontmost visible window at the point, or 0. Only windows behind `belowNumber` count, unless that */ \
+  /* is 0. */ \
   X(QNWindowNumberAtPoint, std::int64_t(double x, double y, std::int64_t belowNumber)) \
   /* Front to back; the caller releases the list. */ \
   X(QNApplicationGetWindows, BridgeArray*(BridgeHandle application)) \
@@ -555,26 +560,26 @@ struct BridgeInput {
   X(QNWindowOrderBack, void(BridgeHandle window)) \
   /* The window follows the mouse until the button is released. */ \
   X(QNWindowDrag, void(BridgeHandle window)) \
-  /* Drags files or text out of the program and answers the effect once they were dropped. */ \
+  /* Drags files or text out of the program, and returns the effect after the drop. */ \
   X(QNRunDrag, std::int32_t(const BridgeDragData* data, std::int32_t allowed, BridgeDragFeedback feedback, void* context)) \
   X(QNVstWindowClose, void(VstWindow window)) \
-  /* Keeps its place over the view. Without a size it is hidden. */ \
+  /* The window keeps its position over the view. A size of 0 hides it. */ \
   X(QNVstWindowSetSize, void(VstWindow window, double width, double height)) \
   X(QNVstWindowGetSize, void(VstWindow window, BridgeSize* size)) \
   X(QNBundleGetFunction, void*(VstBundle bundle, const char* name)) \
-  /* Any thread. The text in Unicode's form C, which the caller releases. */ \
+  /* Any thread. Returns the text in Unicode normalization form C. The caller releases it. */ \
   X(QNStringCompose, BridgeString*(const BridgeString* text)) \
-  /* Made-up input. A drag event's position is in the window's content. */ \
+  /* Simulated input. The position of a drag event is relative to the window's content. */ \
   X(QNSendInput, std::int64_t(BridgeHandle window, const BridgeInput* input)) \
   X(QNSendDrag, void(BridgeHandle window, BridgeDrag* event)) \
-  /* Answers for the next alerts, panels, menus and drags, which then do not appear. A panel without files is */ \
-  /* cancelled, a menu without an item is dismissed. */ \
+  /* Prepared results for the next alerts, panels, menus and drags, which then do not appear. Without files, a panel */ \
+  /* is cancelled. If no item has the caption, a menu is dismissed. */ \
   X(QNPrepareAlert, void(std::int64_t answer)) \
   X(QNPreparePanel, void(BridgeArray* files, std::int64_t typeIndex)) \
   X(QNPrepareMenu, void(BridgeString* caption)) \
   X(QNPrepareDrag, void(std::int32_t effect))
 
-/// Names that the host's library has too, which nothing calls.
+/// Entries of the host's library that nothing calls.
 #define MESHLO_COCOA_UNUSED_ENTRIES(X) \
   X(QNModuleGetInfoDictionaryValue) X(QNModuleGetResourcePath) X(QNApplicationCreateWithBundleId) \
   X(QNApplicationSetAsMain) X(QNCursorCreateCustom) X(QNCursorCreateCustomFromPixels) X(getSystemCursorScaling) \

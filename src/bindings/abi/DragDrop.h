@@ -4,12 +4,12 @@
 
 #include "bindings/abi/CocoaBridge.h"
 
-// Drag and drop between programs, as the platform bridge library offers it. Main thread only.
+// Drag and drop between programs, through the platform bridge library. Main thread only.
 
 namespace meshlo {
 
-/// Takes what is dropped on a view. Positions are in screen coordinates; `allowed` holds the DropEffect bits that the
-/// source permits. Every answer is the effect that a drop there has.
+/// Receives what is dropped on a view. Positions are in screen coordinates. `allowed` contains the DropEffect bits that
+/// the source permits. The functions return the effect of a drop at this position.
 class IDropTarget {
  public:
   virtual std::int32_t DragEnter(const BridgeDragData& data, BridgePoint position, std::int32_t allowed) = 0;
@@ -20,9 +20,9 @@ class IDropTarget {
 
 enum DragStatus : std::int32_t { DragDropped = 0x40100, DragCancelled = 0x40101 };
 
-// The entries, as MESHLO_ENTRY(name, result, arguments). A view has one target at most, which stays its maker's.
-// ProcessDragOver and ProcessDragDrop pass a drag event on to the target of `view` and put its answer into the event;
-// a null view tells the last target that the drag went away.
+// The entries, as MESHLO_ENTRY(name, result, arguments). A view has at most one target, which belongs to the caller.
+// ProcessDragOver and ProcessDragDrop pass a drag event to the target of `view`, and write the result into the event.
+// With a null view, they tell the last target that the drag has left.
 #define MESHLO_DRAG_ENTRIES(MESHLO_ENTRY)                                                                     \
   MESHLO_ENTRY(DoDragDrop, std::int32_t,                                                                      \
                (const BridgeDragData* data, BridgeDragFeedback feedback, void* context, std::int32_t allowed, \

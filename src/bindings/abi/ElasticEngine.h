@@ -6,23 +6,25 @@
 
 namespace meshlo {
 
-/// Changes the length and the pitch of a sound that passes through it in blocks. Used by one thread at a time.
+/// Changes the length and the pitch of a sound in blocks. Only one thread may use an engine at a time.
 class IElasticEngine {
  public:
-  /// How long the result is for its source, 0.1 to 10, and the factor of its pitch, 0.25 to 4. At the start or after
+  /// Sets the factors for the length, 0.1 to 10, and for the pitch, 0.25 to 4. Allowed only at the start and after
   /// Reset.
   virtual void SetRatio(float length, float pitch) = 0;
-  /// How many frames the next block takes.
+  /// Returns how many frames of input the next block needs.
   virtual std::int32_t FramesNeeded() = 0;
-  /// Takes `frames` from the channels' buffers and leaves a block in their place, its size as given at the creation.
+  /// Reads `frames` frames from the buffers of the channels, and replaces them with a block of output. The size of the
+  /// block was given at creation.
   virtual void Process(float* const* channels, std::int32_t frames) = 0;
-  /// After the last input: puts the rest into the buffers, a block at a time. The number of frames, 0 at the end.
+  /// Call this after the last input, until it returns 0. Writes the next block of the remaining output into the
+  /// buffers, and returns its number of frames.
   virtual std::int32_t Flush(float* const* channels) = 0;
   virtual void Reset() = 0;
   virtual void Destroy() = 0;
 };
 
-/// What an engine is good at. Those of all versions understand each of these.
+/// The kind of sound for which an engine is best. Each mode is valid for engines of all versions.
 enum TElasticMode : std::int32_t {
   emDefault = -1,
   emGeneric = 0,
@@ -32,21 +34,22 @@ enum TElasticMode : std::int32_t {
   emSpeech = 5,
 };
 
-/// Made and defined by the engine's library.
+/// Created and defined by the engine's library.
 class IElasticResampler;
 
-/// What all engines of the process have in common.
+/// The settings that all engines of the process share.
 class ISharedElastic {
  public:
   virtual void Prepare() = 0;
   virtual void SetCacheSize(std::int64_t bytes) = 0;
 };
 
-/// The font-cache library's entry "LoadSharedElasticDll": the engine's library, open, and the shared object. 0 when
-/// there is no engine, or when it was handed out before.
+/// The font-cache library's entry "LoadSharedElasticDll". It opens the engine's library, and returns its handle and the
+/// shared object through the arguments. The result is 0 if there is no engine, or if `*library` is already set.
 using LoadSharedElasticFunction = std::int32_t(void** library, ISharedElastic** shared);
 
-// The entries of the engine's library, as X(name, type). `mode`: TElasticMode; others are taken for emGeneric.
+// The entries of the engine's library, as X(name, type). `mode` is a TElasticMode. Other values have the effect of
+// emGeneric.
 #define MESHLO_ELASTIC_ENTRIES(X)                                                                                \
   X(ElPro_CreateInstance,                                                                                        \
     IElasticEngine*(std::int32_t blockSize, std::int32_t channels, std::int32_t mode, float rate))               \

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-// Fonts live in the host's font-cache library, which measures text and draws it into 32-bit premultiplied pixels.
+// The fonts of the host's font-cache library, which measures text and draws it into 32-bit premultiplied pixels.
 
 namespace meshlo {
 
@@ -24,14 +24,14 @@ enum TQFHinting : std::uint16_t { QFH_None, QFH_Default, QFH_Light, QFH_Internal
 
 constexpr std::uint32_t FontFlagGlyphs = 0x20, FontFlagSymbols = 0x100;
 
-/// How text is laid out and drawn; passed with each request.
+/// How text is laid out and drawn. These flags are part of each request.
 enum TextFlag : std::uint32_t {
   TextLeft = 0,
   TextRight = 1,
   TextHCenter = 2,
   TextHorizontalMask = 3,
   TextTop = 0,
-  TextBaseline = 8,  // the baseline on the rectangle's top
+  TextBaseline = 8,  // baseline at the top of the rectangle
   TextBottom = 16,
   TextVCenter = 24,
   TextVCenterCapitals = 32,
@@ -43,13 +43,13 @@ enum TextFlag : std::uint32_t {
   TextCharBreak = 0x400,
   TextWordBreak = 0x800,
   TextFillWidth = 0x2000,
-  TextFillWords = 0x4000,      // with TextFillWidth: widens only the blanks, and no paragraph's last line
-  TextNoAccelerator = 0x8000,  // "&" is a character; without it, it underlines the next one
+  TextFillWords = 0x4000,      // with TextFillWidth: widens only spaces, and not in the last line of a paragraph
+  TextNoAccelerator = 0x8000,  // shows "&"; without this flag, "&" underlines the next character
   TextOnTransparent = 0x20000,
   TextClip = 0x40000,
   TextMeasureOnly = 0x80000,
   TextReturnRect = 0x100000,
-  TextReturnCovered = 0x200000,  // only the covered pixels, with the font's offset; with TextReturnRect, both together
+  TextReturnCovered = 0x200000,  // returns the box of the drawn pixels; with TextReturnRect, a box that contains both
   TextKeepInside = 0x2000000,
   TextFullAccess = 0x4000000,
   TextCharPositions = 0x8000000,
@@ -61,8 +61,8 @@ struct TQFFontParams {
   std::uint32_t Reserved = 0;
   float Height = 16;       // of the em square, in pixels
   float Aspect = 1;        // horizontal stretch
-  float Weight = 0;        // added thickness, in pixels of a font of 12
-  float WeightAspect = 0;  // how much of the weight goes into the height, too
+  float Weight = 0;        // added thickness in pixels, for fonts of 12 pixels
+  float WeightAspect = 0;  // part of the weight that is also added vertically
   float Italic = 0;        // 0.5 is an ordinary italic
   float Sharpness = 1;
   TQFFilter Filter = QFF_Default;
@@ -85,13 +85,13 @@ struct TQFTextRequest {
   std::uint32_t Stride = 0;
   std::int32_t ClipWidth = 0;
   std::int32_t ClipHeight = 0;
-  double Left = 0, Top = 0, Right = 0, Bottom = 0;  // from the clip's corner; comes back as laid out
-  const char16_t* Text = nullptr;                   // ends with zero
-  std::uint32_t Color = 0;                          // a pixel
+  double Left = 0, Top = 0, Right = 0, Bottom = 0;  // relative to the clip's corner; receives the result
+  const char16_t* Text = nullptr;                   // zero-terminated
+  std::uint32_t Color = 0;                          // pixel value
   std::int32_t Alpha = 0;                           // 0 to 256
   std::uint32_t Flags = 0;
   double XSpacing = 0, YSpacing = 1, MaxXSpacing = 0;
-  TQFCharPos* Positions = nullptr;  // with TextCharPositions: one for each code unit and one for the end
+  TQFCharPos* Positions = nullptr;  // with TextCharPositions: one for each code unit, and one for the end
 };
 static_assert(sizeof(TQFTextRequest) == 108);
 static_assert(offsetof(TQFTextRequest, Left) == 24 && offsetof(TQFTextRequest, Text) == 56);
@@ -101,7 +101,7 @@ struct TQFMetrics {
   std::uint32_t Reserved = 0;
   std::int32_t Ascent = 0;
   float LineSpacing = 0;
-  float TextHeight = 0;  // of capital letters
+  float TextHeight = 0;  // height of capital letters
   float EmWidth = 0;
 };
 static_assert(sizeof(TQFMetrics) == 20);
@@ -112,7 +112,7 @@ static_assert(sizeof(TQFMetrics) == 20);
 class IGlyphFont {
  public:
   virtual void Release() = 0;
-  /// Draws unless TextMeasureOnly is set, and writes the laid-out rectangle back.
+  /// Draws the text, unless TextMeasureOnly is set. Writes the resulting rectangle into the request.
   virtual void Layout(TQFTextRequest* request) = 0;
   virtual void GetMetrics(TQFMetrics* metrics) = 0;
 
@@ -120,7 +120,8 @@ class IGlyphFont {
   ~IGlyphFont() = default;
 };
 
-/// The library's entry "FontCache_AcquireFont". The file is a UTF-8 path. Answers a font in any case.
+/// The library's entry "FontCache_AcquireFont". `file` is a UTF-8 path. Always returns a font, even if the file is
+/// missing.
 using FontCacheAcquireFontFunction = IGlyphFont*(const char* file, const TQFFontParams* params);
 
 }  // namespace meshlo

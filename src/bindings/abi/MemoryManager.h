@@ -4,13 +4,13 @@
 
 namespace meshlo {
 
-/// The heap that the host's modules share, as "VXGetMemoryManager" fills it: a block that one of them allocated may be
-/// freed by another. All entries work from any thread.
+/// The heap that the host's libraries share, as "VXGetMemoryManager" returns it. One library may free a block that
+/// another has allocated. All functions may be called on any thread.
 struct MemoryManager {
   std::size_t NeedsLock;
   void* (*Allocate)(std::size_t size);
-  std::size_t (*Free)(void* block);                         // answers the freed size
-  std::size_t (*FreeSized)(void* block, std::size_t size);  // answers the freed size
+  std::size_t (*Free)(void* block);                         // returns the freed size
+  std::size_t (*FreeSized)(void* block, std::size_t size);  // returns the freed size
   void* (*AllocateZeroed)(std::size_t size);
   void* (*Reallocate)(void** block, std::size_t size);
   std::size_t (*BlockSize)(void* block);

@@ -11,16 +11,16 @@ enum class PixelOrder : std::int32_t {
   Gray = 2,  // one byte
 };
 
-/// The pixels that a view hands out while it paints. Colours are premultiplied by alpha; nothing here owns anything.
+/// The pixels of a view while it paints. Colours are premultiplied by alpha. The record owns nothing.
 struct TPaintContext {
-  void* Pixels = nullptr;  // of the view's top left corner
+  void* Pixels = nullptr;  // address of the view's top left corner
   std::int32_t Width = 0;
   std::int32_t Height = 0;
   std::int32_t Stride = 0;  // bytes from row to row
   PixelOrder Order = PixelOrder::BGRA;
   std::uint64_t Reserved[4] = {};
-  /// A region handle: only its pixels may be written to. The others belong to views in front, also inside the region's
-  /// box, or to nobody. Null when all of it is to be painted.
+  /// A region handle. Only pixels in the region may be changed. All others, even inside the region's bounding box, can
+  /// belong to views in front. Null if the whole view must be painted.
   void* UpdateRegion = nullptr;
 };
 static_assert(offsetof(TPaintContext, Pixels) == 0);

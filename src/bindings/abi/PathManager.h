@@ -3,9 +3,10 @@
 #include <cstddef>
 #include <cstdint>
 
-// The host's path manager: it knows by number where the host keeps each kind of data. Texts are zero-terminated UTF-8;
-// answers are written into buffers of PathBufferSize bytes. "Found" is -1, otherwise 0. A root is a kind of location:
-// 0 the user's data, 1 what is installed with the host, 2 downloaded content.
+// The host's path manager. It knows where the host keeps each kind of data, which is identified by a number. Texts are
+// zero-terminated UTF-8. Results are written into buffers of PathBufferSize bytes. Functions that search return -1 if
+// they found something, otherwise 0. A root is a kind of location: 0 for the user's data, 1 for data that is installed
+// with the host, 2 for downloaded content.
 
 namespace meshlo {
 
@@ -45,7 +46,7 @@ enum : std::uint32_t {
   Subfolders = 8,
   StopAtFirst = 0x10,
   Hidden = 0x20,
-  AskFilter = 0x100,  // Filter is asked in place of Found
+  AskFilter = 0x100,  // calls Filter instead of Found
 };
 }
 
@@ -59,7 +60,7 @@ class IPathSearchOutput {
   ~IPathSearchOutput() = default;
 };
 
-/// Gives each file that ListFiles found its number in the output.
+/// Provides the value with which ListFiles adds a file to its output.
 class IPathListCallback {
  public:
   virtual std::int64_t NumberOf(std::int32_t index, std::uint8_t root, const char* name) = 0;
@@ -68,13 +69,13 @@ class IPathListCallback {
   ~IPathListCallback() = default;
 };
 
-/// Asked about each entry that EnumerateFiles finds.
+/// Receives the entries that EnumerateFiles finds.
 class IPathSearchCallback {
  public:
   /// Sets stop to a non-zero value to end the search.
   virtual void Found(std::uint8_t root, const char* name, const char* folder, std::uint32_t attributes,
                      std::int32_t* stop, double modified) = 0;
-  /// Instead of Found, for a search that may leave out folders: 1 ends the search, 2 skips this folder.
+  /// Called instead of Found if AskFilter is set. Returns 1 to end the search, and 2 to skip this folder.
   virtual std::int32_t Filter(std::uint8_t root, const char* name, const char* folder, std::uint32_t attributes,
                               std::int32_t* stop, double modified) = 0;
 
@@ -85,7 +86,7 @@ class IPathSearchCallback {
 class IPathManager {
  public:
   virtual std::int32_t GetRootPath(std::uint32_t path, std::uint8_t root, char* buffer) = 0;
-  /// 255 when no root of the path holds the file.
+  /// Returns 255 if the file is in no root of the path.
   virtual std::uint8_t GetPathRoot(std::uint32_t path, const char* file) = 0;
   virtual std::int32_t ListFiles(std::uint32_t path, const char* subPath, const char* patterns,
                                  IPathSearchOutput* output, std::uint32_t flags, std::uint32_t rootMask,

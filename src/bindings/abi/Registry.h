@@ -26,8 +26,8 @@ enum RegistryStatus : std::int32_t {
 
 enum RegistryType : std::uint32_t { RegistryNone = 0, RegistryString = 1, RegistryBinary = 3, RegistryInteger = 4 };
 
-// The entries, as MESHLO_ENTRY(name, arguments); each answers a RegistryStatus. Arguments that are named here only to
-// keep their place may be null or 0.
+// The entries, as MESHLO_ENTRY(name, arguments). Each returns a RegistryStatus. Arguments that have no effect here may
+// be null or 0.
 #define MESHLO_REGISTRY_ENTRIES(MESHLO_ENTRY)                                                                          \
   MESHLO_ENTRY(RegOpenKeyExW, (RegistryKey parent, const char16_t* path, std::uint32_t options, std::uint32_t access,  \
                                RegistryKey* key))                                                                      \

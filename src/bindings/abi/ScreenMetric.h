@@ -4,13 +4,13 @@
 
 namespace meshlo {
 
-/// What QNScreenGetMetric answers.
+/// The values that QNScreenGetMetric returns.
 namespace ScreenMetric {
 constexpr std::int64_t ScrollBarWidth = 0;
-constexpr std::int64_t Composites = 1;  // 0 when nobody mixes the pixels of windows, so that none is translucent
-constexpr std::int64_t CanShow = 2;     // 0 when there is no screen, and windows are only thought
-constexpr std::int64_t IdleTime = 3;    // in milliseconds, since the user did anything; negative while a button is held
-constexpr std::int64_t Connection = 4;  // the socket to the screen, which breaks when that goes; negative for none
+constexpr std::int64_t Composites = 1;  // 0 if windows cannot be translucent, because there is no compositor
+constexpr std::int64_t CanShow = 2;     // 0 if there is no screen, and windows exist only in memory
+constexpr std::int64_t IdleTime = 3;    // milliseconds since the last input; negative while a mouse button is down
+constexpr std::int64_t Connection = 4;  // the socket of the display, which fails when the display is lost; or negative
 }  // namespace ScreenMetric
 
 }  // namespace meshlo

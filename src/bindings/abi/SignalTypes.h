@@ -4,8 +4,8 @@
 
 namespace meshlo {
 
-// Values and records that travel between the plug-in and the host's signal-processing library. Every primitive
-// answers 0 when it did its work and a negative status when an argument was refused.
+// Values and records of the host's signal-processing library. Every primitive returns 0 on success, and a negative
+// status if an argument is invalid.
 
 struct Ipp32fc {
   float re, im;
@@ -23,10 +23,10 @@ struct IppiRect {
   int x, y, width, height;
 };
 
-/// Created by ippsFFTInit_R_32f and ippsFFTInit_R_64f in memory of the caller.
+/// Created by ippsFFTInit_R_32f and ippsFFTInit_R_64f, in memory that the caller provides.
 struct IppsFFTSpec_R_32f;
 struct IppsFFTSpec_R_64f;
-/// The same of ippsDFTInit_C_32fc, aligned to 16 bytes.
+/// Created by ippsDFTInit_C_32fc in the same way, aligned to 16 bytes.
 struct IppsDFTSpec_C_32fc;
 
 enum IppStatus : int {

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-// The bank of worker threads that all plug-ins of a process share lives in the host's font-cache library.
+// The bank of worker threads that all plug-ins of a process share. It is part of the host's font-cache library.
 
 namespace meshlo {
 
@@ -17,17 +17,17 @@ struct ThreadSlot {
   std::uint64_t Reserved1;
 };
 
-/// Runs on several workers at once, each with a slot of its own.
+/// Runs on several workers at the same time, each with a slot of its own.
 using ThreadCallback = void (*)(void* userData, ThreadSlot* slot);
 
-/// The client's record of a batch, followed by one slot per worker.
+/// A batch of jobs, followed in memory by the slots. It belongs to the client.
 struct ThreadBlock {
   std::int32_t JobCount;  // may be lowered before each batch
   std::int32_t Version;   // always 2
   ThreadCallback Callback;
   void* UserData;
-  void* Event;          // the client's own
-  std::uint64_t Batch;  // the bank's, while a batch runs
+  void* Event;          // for the client's own use
+  std::uint64_t Batch;  // set by the bank while a batch runs
   std::uint8_t Reserved[24];
 
   ThreadSlot* Slots() { return reinterpret_cast<ThreadSlot*>(this + 1); }
@@ -44,7 +44,7 @@ class IThreadBank {
   virtual void Wait(ThreadBlock* block) = 0;
 };
 
-/// The library's entry "AcquireSharedThreadBank". The block may still be null.
+/// The library's entry "AcquireSharedThreadBank". `*block` may still be null.
 using AcquireSharedThreadBankFunction = IThreadBank*(std::uint32_t flag, ThreadBlock** block, std::int32_t count,
                                                      std::int32_t firstIndex, ThreadCallback callback, void* userData);
 

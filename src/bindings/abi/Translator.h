@@ -6,7 +6,7 @@ namespace meshlo {
 
 inline constexpr std::int32_t TranslatorBufferSize = 4096;
 
-/// The host's translator. The first 13 operations belong to its own kind of object and are never called.
+/// The host's translator. The first 13 functions belong to the host's base class, and are never called.
 class ITranslator {
  public:
   virtual void Own0() {}
@@ -22,7 +22,7 @@ class ITranslator {
   virtual void Own10() {}
   virtual void Own11() {}
   virtual void Own12() {}
-  /// Both texts are zero-terminated UTF-8; size is that of the buffer.
+  /// Both texts are zero-terminated UTF-8. `size` is the size of the buffer.
   virtual void Translate(const char* text, char* buffer, std::int32_t size) = 0;
 
  protected:

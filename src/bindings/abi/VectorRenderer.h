@@ -11,7 +11,7 @@ enum VectorBlendMode : int {
   VectorBlendOverlay = 16,
   VectorBlendHardLight = 21,
   VectorBlendNormal = 28,
-  VectorBlendReplace = 0x81,  // colour and alpha take the place of what is there
+  VectorBlendReplace = 0x81,  // replaces colour and alpha
 };
 
 enum VectorLineCap : int { VectorCapButt = 0, VectorCapSquare = 1, VectorCapRound = 2 };
@@ -33,14 +33,14 @@ class VectorRenderer {
   /// Frees the renderer, not the pixels.
   virtual void Destroy() = 0;
 
-  /// `stride` is in bytes. Width and height may be larger than the pixels that are there: the clip box must not.
+  /// `stride` is in bytes. Width and height may exceed the real size of the pixels, but the clip box must not.
   virtual void AttachPixels(void* pixels, int width, int height, int stride) = 0;
-  /// In pixels of the buffer, whatever the transform; right and bottom are exclusive.
+  /// The box is in pixels of the buffer, regardless of the transform. Right and bottom are exclusive.
   virtual void SetClipBox(int left, int top, int right, int bottom) = 0;
-  /// How much finer than usual curves are to be drawn.
+  /// Draws curves with a higher precision. 1 is the default.
   virtual void SetResolutionScale(double scale) = 0;
 
-  /// Paints, widths, caps, joins and blend mode as in a new renderer; pixels, clip box, transform and path stay.
+  /// Resets the paints, widths, caps, joins and blend mode. Keeps the pixels, clip box, transform and path.
   virtual void ResetState() = 0;
 
   virtual void ResetTransform() = 0;
@@ -56,32 +56,32 @@ class VectorRenderer {
   virtual void NoLine() = 0;
   /// A line centred on the path: the same as SetStrokeWidths(width / 2, width).
   virtual void SetLineWidth(double width) = 0;
-  /// A band along a closed path, from `outer` pixels outside it inwards by `width`; a negative width covers the whole
-  /// inside.
+  /// A band along a closed path. It begins `outer` pixels outside the path, and is `width` pixels wide towards the
+  /// inside. A negative width covers the whole inside.
   virtual void SetStrokeWidths(double outer, double width) = 0;
   virtual void SetLineCap(int cap) = 0;
   virtual void SetLineJoin(int join) = 0;
 
-  /// 256 entries of red, green, blue and alpha, each 128 times the colour's byte (0 to 32640), for the gradients of a
-  /// paint.
+  /// Sets the colours for the gradients of a paint: 256 entries of red, green, blue and alpha. Each value is 128 times
+  /// the colour's byte (0 to 32640).
   virtual void SetColorTable(int paint, const std::uint16_t* entries) = 0;
-  // Gradients go through the transform when they are set.
+  // A gradient uses the transform at the time when it is set.
   virtual void SetLinearGradient(double x1, double y1, double x2, double y2, int paint) = 0;
   virtual void SetRadialGradient(double cx, double cy, double radius, int paint) = 0;
   /// `aspect` stretches the radius horizontally. `unused` is passed as 0.
   virtual void SetRadialGradientFocus(double cx, double cy, double radius, double unused, double aspect, int paint) = 0;
 
-  // Drawn at once with the line paint.
+  // These draw immediately with the line paint.
   virtual void DrawLine(double x1, double y1, double x2, double y2) = 0;
   virtual void DrawCurve(double x1, double y1, double c1x, double c1y, double c2x, double c2y, double x2,
                          double y2) = 0;
   virtual void DrawArc(double cx, double cy, double rx, double ry, double start, double sweep) = 0;
-  // Drawn at once with the fill paint.
+  // These draw immediately with the fill paint.
   virtual void FillRectangle(double left, double top, double right, double bottom) = 0;
   virtual void FillRoundedRect(double left, double top, double right, double bottom, double radius) = 0;
   virtual void DrawEllipse(double cx, double cy, double rx, double ry) = 0;
 
-  // The path stays after DrawPath, which takes it through the transform of that moment.
+  // DrawPath uses the transform at the time of its call, and keeps the path.
   virtual void BeginPath() = 0;
   virtual void MoveTo(double x, double y) = 0;
   virtual void LineTo(double x, double y) = 0;
@@ -90,12 +90,12 @@ class VectorRenderer {
   virtual void ArcTo(double rx, double ry, double angle, bool largeArc, bool sweep, double x, double y) = 0;
   virtual void QuadTo(double cx, double cy, double x, double y) = 0;
   virtual void CubicTo(double c1x, double c1y, double c2x, double c2y, double x, double y) = 0;
-  /// Ellipses of opposite directions, 0 and 1, cut holes.
+  /// An ellipse inside another one with the opposite direction (0 or 1) cuts a hole.
   virtual void AddEllipse(double cx, double cy, double rx, double ry, int direction) = 0;
   virtual void ClosePath() = 0;
   /// `mode` is a VectorPathMode.
   virtual void DrawPath(int mode) = 0;
-  /// True when the path covers the point, both without the transform. `unused` is passed as 0.
+  /// Returns whether the path covers the point. The transform affects neither of them. `unused` is passed as 0.
   virtual bool HitTest(double x, double y, int unused) = 0;
 
  protected:

@@ -3,21 +3,21 @@
 #include <cstddef>
 #include <cstdint>
 
-// The host's video library: pictures, and the sound of media files.
+// The host's video library, which decodes images and the audio of media files.
 
 namespace meshlo {
 
-/// Gets the decoded image: 32 bits per pixel (blue, green, red, alpha; not premultiplied), rows from the top without
-/// padding, valid during the call.
+/// Receives the decoded image, which is valid during the call. It has 32 bits per pixel (blue, green, red, alpha; not
+/// premultiplied). The rows begin at the top and have no padding.
 using CVVideoBitmapCallback = void(void* userData, std::int32_t width, std::int32_t height, std::int32_t reserved,
                                    std::int32_t bitDepth, const void* pixels);
 
-/// Gets stereo frames, on the decoder's own thread.
+/// Receives stereo frames, on the decoder's own thread.
 using CVVideoAudioCallback = void(void* userData, const float* frames, std::int32_t count);
 
 struct CVVideoDecoder;
 
-/// What a decoder is told of a file. The three numbers are always the same.
+/// Tells a decoder which file to open. The values of Reserved4 to Reserved6 are always the same.
 struct CVVideoRequest {
   const char* FileName = nullptr;  // UTF-8
   std::uint64_t Reserved = 0;
@@ -33,20 +33,20 @@ struct CVVideoRequest {
 static_assert(sizeof(CVVideoRequest) == 72 && offsetof(CVVideoRequest, UserData) == 16);
 static_assert(offsetof(CVVideoRequest, Audio) == 32 && offsetof(CVVideoRequest, Reserved6) == 56);
 
-/// What it answers. The library may know more of a file than is named here.
+/// The information that CVVideo_openFile returns. The library may fill more fields than those that have a name here.
 struct CVVideoInfo {
   std::uint64_t Reserved;
-  float Duration;  // in seconds, as the playback position
+  float Duration;  // in seconds, like the playback position
   std::uint32_t Reserved2;
   std::int32_t SampleRate;
   std::uint8_t Reserved3[108];
 };
 static_assert(offsetof(CVVideoInfo, Duration) == 8 && offsetof(CVVideoInfo, SampleRate) == 16);
 
-// The entries, as X(name, type). Numbers that say how a call went are 0 for success.
+// The entries, as X(name, type). Status codes are 0 on success.
 // clang-format off
 #define MESHLO_VIDEO_ENTRIES(X) \
-  /* A WEBP file by its UTF-8 path. */ \
+  /* Reads a WEBP file. `fileName` is a UTF-8 path. */ \
   X(CVVideo_LoadBitmap, std::int32_t(const char* fileName, void* userData, CVVideoBitmapCallback* callback)) \
   X(CVVideo_createDecoder, CVVideoDecoder*()) \
   X(CVVideo_destroyDecoder, void(CVVideoDecoder* decoder)) \
@@ -57,7 +57,7 @@ static_assert(offsetof(CVVideoInfo, Duration) == 8 && offsetof(CVVideoInfo, Samp
   X(CVVideo_getPlaybackPosition, double(CVVideoDecoder* decoder)) \
   X(CVVideo_isDecoderRunning, std::int32_t(CVVideoDecoder* decoder))
 
-/// Entries that a binding insists on and that nothing calls.
+/// Entries that must exist, although nothing calls them.
 #define MESHLO_VIDEO_UNUSED_ENTRIES(X) \
   X(CVVideo_stopDecoder) X(CVVideo_setPlaybackPosition) X(CVVideo_getDLLVersion) X(CVVideo_getSMPTETimecode) \
   X(CVVideo_isSeeking) X(CVVideo_SetOptimalResolution) X(CVVideo_hasReachedEnd) X(CVVideo_createEncoder) \
@@ -65,7 +65,8 @@ static_assert(offsetof(CVVideoInfo, Duration) == 8 && offsetof(CVVideoInfo, Samp
   X(CVVIdeo_GetCameraNames)
 // clang-format on
 
-/// The entry "CVVideo_DecodeJpeg". `components` is how many the file's colour space has: 1 is grey. 0 means success.
+/// The entry "CVVideo_DecodeJpeg". `components` receives the number of colour components in the file: 1 is grey. The
+/// result is 0 on success.
 using CVVideoDecodeJpegFunction = std::int32_t(const void* data, std::size_t size, std::int32_t* components,
                                                void* userData, CVVideoBitmapCallback* callback);
 

@@ -8,12 +8,12 @@ namespace meshlo {
 
 struct Vst3Module;
 
-/// The entries that are used here stand behind twenty-five others.
+/// The functions that are used here follow twenty-five others.
 struct Vst3ModuleEntries {
   void* Reserved[25];
-  /// The library leaves memory with its last user.
+  /// The library is closed when its last module has been released.
   void (*Release)(Vst3Module* module);
-  /// The view of an edit controller, nullptr when it has none.
+  /// Returns the view of an edit controller, or nullptr if it has none.
   void* (*CreateView)(Vst3Module* module, void* editController);
 };
 static_assert(offsetof(Vst3ModuleEntries, Release) == 25 * sizeof(void*));
@@ -27,7 +27,8 @@ struct Vst3Module {
   void* CreateView(void* editController) { return Entries->CreateView(this, editController); }
 };
 
-/// The library's entry "CreateVST3Instance". The path is zero-terminated. nullptr when the module cannot be loaded.
+/// The library's entry "CreateVST3Instance". The path is zero-terminated. Returns nullptr if the module cannot be
+/// loaded.
 using CreateVst3InstanceFunction = Vst3Module*(const char16_t* path);
 
 }  // namespace meshlo
