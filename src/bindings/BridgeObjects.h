@@ -51,7 +51,7 @@ void ObjectSetPropString(BridgeHandle object, int id, StringView value);
 
 /// An event of a bridge object, as passed to its handler.
 struct TEventData {
-  void* Payload = nullptr;  // record of this kind of event; owned by the bridge, unless the kind has another rule
+  void* Payload = nullptr;  // the event's record; the bridge owns it, unless the comment on the kind says otherwise
   std::int32_t Kind = 0;
   std::int32_t Result = 0;  // set by the handler, and returned to the bridge
   BridgeHandle Sender = nullptr;
@@ -88,11 +88,11 @@ void* GetBundleFunction(VstBundle bundle, const char* name);
 VstWindow CreateVstWindow(void* parentView, bool flag, float width, float height);
 VstWindow CreateVstWindow2(void* parentView, bool flag1, bool flag2, float width, float height);
 void CloseVstWindow(VstWindow window);
-/// Positions are in screen coordinates.
+/// `x` and `y` are screen coordinates.
 void SetVstWindowBounds(VstWindow window, float x, float y, float width, float height);
 /// The window keeps its position over the view. A size of 0 hides it.
 void SetVstWindowSize(VstWindow window, int width, int height);
-/// Returns 0 and 0 if there is no such window.
+/// Returns a size of 0 if there is no such window.
 TPoint GetVstWindowSize(VstWindow window);
 /// Raises the window above the views around it.
 void UpdateVstWindowParent(VstWindow window);

@@ -11,8 +11,8 @@ LibraryHandle LoadLibrary(StringView name);
 bool FreeLibrary(LibraryHandle library);
 void* GetProcAddress(LibraryHandle library, const char* name);
 
-/// Returns the system's message for the last library that this thread could not open, or entry that it could not find.
-/// Returns `fallback` if the system has no message.
+/// Returns the system's message about this thread's last failure to open a library or to find an entry. Returns
+/// `fallback` if the system has no message.
 String LastLibraryError(StringView fallback);
 
 /// Returns an entry as a function pointer: `auto create = Entry<void*()>(library, "CreateThing")`.

@@ -17,7 +17,7 @@ constexpr StringView FontCacheFile = u"libGlyphvaultv2_x64.dylib";
 constexpr StringView EngineFile = u"OVEngine_x64.dylib";
 constexpr StringView PathsKey = u"Software\\Corvalis\\Shared\\Paths";
 
-/// Caches a folder. While the folder has not been found, each call searches for it.
+/// Caches a folder when it has been found. Until then, each call searches for it again.
 class FoundFolder {
  public:
   template <class Find>
@@ -107,7 +107,7 @@ String GetHostSettingsFolder(StringView engineFolder, StringView versionText, un
       number = ParseVersionNumber(GetFileVersionText(engine, NormalizedVersion | PlainSeparators));
       if (number[0] == 0) return {};
     }
-    // Since version x.9, minor versions have settings of their own.
+    // From x.9 on, each minor version has settings of its own.
     constexpr int firstOwnMinor = 9;
     version = IntToText(number[0]);
     if (number[1] >= firstOwnMinor) version += u"." + IntToText(number[1]);

@@ -3,7 +3,7 @@
 #include "runtime/Text.h"
 
 // The folders that the host installs next to its plug-ins, and the libraries in them. The path of a folder ends with
-// "/", unless it is empty. May be called on any thread. Folders of libraries are cached when they have been found.
+// "/", unless it is empty. The functions may be called on any thread, and cache the library folders that they find.
 
 namespace meshlo {
 
@@ -26,7 +26,7 @@ enum HostSettingsFlags : unsigned {
   SettingsOfAllVersions = 4,
   SettingsWithoutHostName = 8,
 };
-/// Returns "Orvane/Settings/VERSION/", changed according to the flags. With SettingsInSharedData, the path begins with
+/// Returns "Orvane/Settings/VERSION/", modified by the flags. With SettingsInSharedData, the path begins with
 /// the shared data folder. Otherwise, it is relative. Returns an empty text if the version cannot be determined.
 String GetHostSettingsFolder(StringView engineFolder, StringView versionText, unsigned flags);
 
@@ -34,8 +34,8 @@ String GetHostSettingsFolder(StringView engineFolder, StringView versionText, un
 String GetX64LibraryName(StringView name);
 
 /// Searches the folder of this code, then the shared folder, then the host's engine folder. If the library is in none
-/// of them, prints that to standard output and returns false. `path` then has no folder, so that the system searches
-/// for the library.
+/// of them, prints that to standard output and returns false. `path` is then the name alone, so that the system can
+/// search for the library.
 bool LocateCVLibrary(String& path, StringView name, bool x64 = true, StringView subFolder = {});
 /// Locates and opens a library. Returns nullptr if that fails. The library stays open until the caller closes it.
 LibraryHandle LoadCVLibrary(StringView name, bool x64 = true, StringView subFolder = {});

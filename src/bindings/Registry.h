@@ -20,7 +20,7 @@ class TRegistry {
   TRegistry(const TRegistry&) = delete;
   TRegistry& operator=(const TRegistry&) = delete;
 
-  RegistryKey RootKey;  // parent of the keys that are opened next
+  RegistryKey RootKey;  // OpenKey opens keys below this one
 
   /// Returns false if the key does not exist and `canCreate` is false, or if the key cannot be created.
   bool OpenKey(StringView path, bool canCreate);

@@ -18,7 +18,7 @@ namespace meshlo {
 bool StartSignalLibrary();
 void EndSignalLibrary();
 
-/// Binds the library. Later calls return the same result, but search again for a library that was not found.
+/// Binds the library. If it was not found, later calls search for it again. Otherwise, they return the first result.
 bool BindIppLibrary();
 /// Looks up a primitive by its name, and then by its name with the prefix for retired primitives. If it is missing,
 /// prints its name to standard output.

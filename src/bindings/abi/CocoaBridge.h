@@ -103,9 +103,9 @@ struct RegionRect {
   std::int32_t Height = 0;
 };
 
-/// Property IDs for QNObjectGetProp and QNObjectSetProp. The first letter of a comment is the type in the buffer: b
-/// 32-bit boolean, i 64-bit integer, p pointer or handle, r BridgeRect, z BridgeSize, t BridgePoint, s BridgeString*.
-/// The reader of a text must release it. The writer of a text keeps its own reference.
+/// Property IDs for QNObjectGetProp and QNObjectSetProp. The first letter of a comment is the type in the buffer:
+/// b = 32-bit boolean, i = 64-bit integer, p = pointer or handle, r = BridgeRect, z = BridgeSize, t = BridgePoint,
+/// s = BridgeString*. The reader of a text must release it. The writer of a text keeps its own reference.
 namespace ObjectProp {
 constexpr int Owner = 0;  // p, the framework object behind the handle
 }
@@ -211,8 +211,8 @@ constexpr int Draw = 1003;         // ViewProp::PaintContext and DirtyRect are v
 constexpr int DragAndDrop = 1004;  // BridgeDrag
 constexpr int MouseActivate = 1005;
 }  // namespace ViewEvent
-/// A menu item was chosen, a timer fired, a socket can be read, the run loop is about to wait, or the displays have
-/// changed.
+/// Sent when a menu item was chosen, a timer fired, a socket can be read, the run loop is about to wait, or the
+/// displays have changed.
 constexpr int FiredEvent = 1000;
 
 /// The record of a posted event, on the C heap. The bridge frees it if the receiver no longer exists.
@@ -538,8 +538,8 @@ struct BridgeInput {
   X(QNCurrentEventFlags, std::int32_t(std::uint64_t* flags)) \
   X(QNKeyIsDown, std::int32_t(std::int64_t keyCode)) \
   X(QNCursorShow, void(std::int32_t show)) \
-  /* These objects send FiredEvent until they are disposed: before the run loop waits, when the descriptor can be */ \
-  /* read, and after displays were added or removed. */ \
+  /* These three objects send FiredEvent until they are disposed: before the run loop waits, when the descriptor can */ \
+  /* be read, and after displays were added or removed. */ \
   X(QNRunLoopObserverCreate, BridgeHandle()) \
   X(QNSocketWatchCreate, BridgeHandle(std::int32_t descriptor)) \
   X(QNDisplayObserverCreate, BridgeHandle()) \

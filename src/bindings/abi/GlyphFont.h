@@ -49,7 +49,7 @@ enum TextFlag : std::uint32_t {
   TextClip = 0x40000,
   TextMeasureOnly = 0x80000,
   TextReturnRect = 0x100000,
-  TextReturnCovered = 0x200000,  // returns the box of the drawn pixels; with TextReturnRect, a box that contains both
+  TextReturnCovered = 0x200000,  // returns the box of the drawn pixels; with TextReturnRect, of pixels and lines
   TextKeepInside = 0x2000000,
   TextFullAccess = 0x4000000,
   TextCharPositions = 0x8000000,

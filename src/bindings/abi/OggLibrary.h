@@ -30,7 +30,7 @@ static_assert(offsetof(VorbixInfo, Frames) == 44 && sizeof(VorbixInfo) == 148);
 /// Called repeatedly during the loading, on the same thread.
 using VorbixProgress = void(std::int32_t position, std::int32_t maximum);
 
-/// The entry "VorbixLoadFile". `fileName` is a UTF-8 path. The result is 0 on success. Only then must `info` be freed.
+/// The entry "VorbixLoadFile". `fileName` is a UTF-8 path. Returns 0 on success. Only then must `info` be freed.
 using VorbixLoadFileFunction = std::int32_t(const char* fileName, VorbixInfo* info, VorbixProgress* progress);
 using VorbixFreeInfoFunction = void(VorbixInfo* info);
 

@@ -37,7 +37,7 @@ class VectorRenderer {
   virtual void AttachPixels(void* pixels, int width, int height, int stride) = 0;
   /// The box is in pixels of the buffer, regardless of the transform. Right and bottom are exclusive.
   virtual void SetClipBox(int left, int top, int right, int bottom) = 0;
-  /// Draws curves with a higher precision. 1 is the default.
+  /// Sets the precision of curves. 1 is the default, and higher values are more precise.
   virtual void SetResolutionScale(double scale) = 0;
 
   /// Resets the paints, widths, caps, joins and blend mode. Keeps the pixels, clip box, transform and path.
