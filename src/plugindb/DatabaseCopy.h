@@ -4,15 +4,15 @@
 
 namespace meshlo {
 
-/// Brings the plug-in database that the host ships into the user's: as a whole where the user has none, and plug-ins
-/// that are new in the host once each, even if the user deletes them later.
+/// Copies the plug-in database that the host ships to the user's data. Folders that the user lacks are copied as a
+/// whole. Plug-ins that are new in the host are copied once, and not again if the user deletes them.
 struct TDatabaseCopy {
   ScanLog OnLog;
   String Source, Destination;
-  String NewPlugins;  // of the host
-  String Archive;     // has the info file of each plug-in that was brought
+  String NewPlugins;  // folder with the host's new plug-ins
+  String Archive;     // folder with the info files of new plug-ins that have already been copied
 
-  /// True when something is or, with `onlyCheck`, would be copied.
+  /// Returns whether there was anything to copy. With `onlyCheck`, nothing is copied.
   bool Run(bool onlyCheck = false) const;
 
  private:

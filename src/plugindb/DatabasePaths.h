@@ -4,26 +4,27 @@
 
 #include "runtime/Text.h"
 
-// Where things are in the plug-in database.
+// The paths in the plug-in database.
 
 namespace meshlo {
 
-// By identifier, below the folder "Installed/". The latter is the host's own, and only read.
+// The file and the folder through which plug-ins are found by their identifiers. Both are in "Installed/". The folder
+// belongs to the host, and is only read.
 inline constexpr StringView VerifiedIDsFile = u"VerifiedIDs.nfo", PluginIDsFolder = u"Plugin IDs/";
 
-/// An answer that may not be known yet.
+/// A property that may not be known yet.
 enum class KnownState { Yes = 0, No = 1, Unknown = 2 };
-/// The folder that holds plug-ins of this kind, as "VST3/".
+/// Returns the folder for plug-ins of this kind, such as "VST3/".
 String KindFolder(std::int32_t kind);
-/// KindFolder below "Effects/" or "Generators/".
+/// Returns the KindFolder, in "Effects/" or "Generators/" if the role is known.
 String RoleKindFolder(std::int32_t kind, KnownState effect, KnownState generator);
 
-/// The part of a path below the database's "Installed/" folder, and back.
+/// These convert between full paths and paths relative to the database's "Installed/" folder.
 String InstalledRelativePath(StringView databaseFolder, StringView path);
 String InstalledPath(StringView databaseFolder, StringView relativePath);
-/// Puts a path that was stored on another machine below this one's "Installed/" folder.
+/// Converts a path from another machine to a path in the "Installed/" folder on this one.
 String ResolveInstalledPath(StringView databaseFolder, StringView path);
-/// The key of the file of verified identifiers.
+/// Returns the key of a plug-in in the file of verified identifiers.
 String VerifiedIDKey(StringView identifier, std::int32_t kind, std::uint8_t bitSize);
 
 }  // namespace meshlo

@@ -4,11 +4,11 @@
 
 namespace meshlo {
 
-/// A folder in the plug-in database for what others see only when it is complete and has been moved to its place. What
-/// is left in it goes with this object.
+/// A temporary folder in the plug-in database. Content is written here and moved to its place when it is complete, so
+/// that other processes never see half of it. The destructor deletes the folder and everything that is still in it.
 class TDraftFolder {
  public:
-  const String Path;  // ends with "/"; not made yet
+  const String Path;  // ends with "/"; the caller creates the folder
 
   explicit TDraftFolder(const String& database);
   ~TDraftFolder();

@@ -11,10 +11,10 @@
 namespace meshlo {
 namespace {
 
-constexpr unsigned KnownCapabilities = 0x7F;  // FormatFlag, as far as a library may choose
-constexpr std::int32_t MostFormats = 64, MostPlugins = 65536;
+constexpr unsigned KnownCapabilities = 0x7F;  // the FormatFlag values that a library may set
+constexpr std::int32_t MaxFormats = 64, MaxPlugins = 65536;
 
-/// A field of a foreign record, which may lack its end.
+/// Returns the text in a field of a foreign record. Its terminating zero may be missing.
 template <std::size_t Size>
 String TextOf(const char (&field)[Size]) {
   return ToUtf16(std::string_view(field, static_cast<std::size_t>(std::find(field, field + Size - 1, 0) - field)));
@@ -51,7 +51,7 @@ void InitGenericFormats(StringView hostFolder, bool force) {
     std::int32_t count = 0;
     {
       const TFormatLibrary library(path);
-      if (library.Formats) TryGuardedCall([&] { count = std::min(library.Formats->GetCount(), MostFormats); });
+      if (library.Formats) TryGuardedCall([&] { count = std::min(library.Formats->GetCount(), MaxFormats); });
     }
     for (std::int32_t i = 0; i < count; ++i) {
       auto format = TPluginFormatGeneric::Create(path, i);
@@ -103,7 +103,7 @@ void TPluginFormatGeneric::CreateFileInfo(StringView, std::int32_t, std::vector<
   std::int32_t count = 0;
   TryGuardedCall([&] {
     scanner_->Refresh();
-    count = std::min(scanner_->GetCount(), MostPlugins);
+    count = std::min(scanner_->GetCount(), MaxPlugins);
   });
   for (std::int32_t i = 0; i < count; ++i) {
     generic::ListedPlugin plugin{};

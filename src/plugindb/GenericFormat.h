@@ -6,17 +6,17 @@
 
 namespace meshlo {
 
-/// The libraries that serve further plug-in formats, as the host's installation lists them; only those that are there.
+/// Returns the libraries for further plug-in formats that are listed in the host's installation, without missing ones.
 std::vector<String> ListFormatLibraries(StringView hostFolder);
 
-/// Adds the formats that these libraries serve to PluginFormats. The first call loads them; later ones do so only when
-/// `force` is set, and add what is new.
+/// Loads these libraries, and adds their formats to PluginFormats. Later calls do that only if `force` is set, and add
+/// only new formats.
 void InitGenericFormats(StringView hostFolder, bool force = false);
 
-/// A format library in memory, with its list of formats.
+/// A loaded format library, with its list of formats.
 class TFormatLibrary {
  public:
-  /// Formats is nullptr when the library serves none.
+  /// Formats stays nullptr if the library has none.
   explicit TFormatLibrary(StringView path);
   ~TFormatLibrary();
   TFormatLibrary(const TFormatLibrary&) = delete;
@@ -29,10 +29,10 @@ class TFormatLibrary {
   LibraryHandle handle_;
 };
 
-/// A format that a library serves: it knows its plug-ins itself.
+/// A format from a library, which finds the plug-ins of the format itself.
 class TPluginFormatGeneric final : public TPluginFormat {
  public:
-  /// nullptr when the library has no such format, or nothing that lists the format's plug-ins.
+  /// Returns nullptr if the library has no format with this index, or cannot list the plug-ins of the format.
   static std::unique_ptr<TPluginFormatGeneric> Create(StringView libraryPath, std::int32_t index);
   ~TPluginFormatGeneric() override;
 

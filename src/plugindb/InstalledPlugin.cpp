@@ -12,7 +12,7 @@ namespace {
 
 constexpr int NoSlot = -1;
 
-/// A plug-in holds one file for each slot; all files without one share NoSlot.
+/// Returns the slot of a file. A plug-in has one file per slot. Files that fit no slot share NoSlot.
 int SlotKey(std::int32_t kind, std::uint8_t bitSize) {
   const bool is64 = bitSize == PluginBits::Bits64;
   switch (FamilyOf(kind)) {

@@ -11,12 +11,11 @@
 
 namespace meshlo {
 
-/// One plug-in as the database lists it: its files in all formats and bit sizes, at most one for each, and the state
-/// file that the database keeps for it.
+/// A plug-in in the database, with its files and its state file. It has at most one file for each format and bit size.
 class TInstalledPlugin {
  public:
   String Name;
-  String KeyText;        // the same for two plug-ins with the same files
+  String KeyText;        // equal for plug-ins with the same files
   String StateFileName;  // full path of the state file
   std::int32_t BestKind = PluginKind::None;
   std::int32_t Number = 1;
@@ -33,7 +32,7 @@ class TInstalledPlugin {
   String GetFileName(std::int32_t kind, std::uint8_t bitSize) const;
   bool HasFile(std::int32_t kind, std::uint8_t bitSize) const;
   int FileCount() const { return static_cast<int>(files_.size()); }
-  /// NoPluginFile when there is none; never to be changed then.
+  /// Returns NoPluginFile if there is no file. That record must never be changed.
   TPluginFileInfo& BestFile() const;
   std::uint8_t BestScanFlags() const;
   bool HasUsableFile() const;
@@ -41,9 +40,9 @@ class TInstalledPlugin {
   KnownState BitSizeState(std::uint8_t bitSize) const;
   KnownState EffectState() const;
   KnownState GeneratorState() const;
-  /// True when each file of this plug-in has a counterpart in the other one (MatchFlag criteria).
+  /// Returns whether each file of this plug-in has a counterpart in the other one. criteria: MatchFlag.
   bool ContainsFilesOf(const TInstalledPlugin& other, unsigned criteria) const;
-  /// In the order of the slots, until the callback returns false.
+  /// Visits the files in the order of their slots, until the callback returns false.
   void ForEachFile(const std::function<bool(int index, TPluginFileInfo& file)>& visit) const;
   void UpdateBestKind();
   void UpdateKeyText();

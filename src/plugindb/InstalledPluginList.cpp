@@ -15,15 +15,16 @@ namespace {
 
 constexpr unsigned SameInAllRespects = SameFile | MatchFlag::Identity | MatchFlag::Arch;
 
-/// Whether a format calls the two one plug-in, though they may have different bit sizes.
-bool SaysSame(TPluginFileInfo& asked, TPluginFileInfo& other, unsigned options) {
-  const TPluginFormat* format = PluginFormats().FindFormatForKind(asked.PlugClass);
-  if (!format || !format->IsSamePlugin(asked, other, options)) return false;
-  return asked.BitSize == other.BitSize || options & CombineOption::BitSizes ||
+/// Returns whether the format of `file` combines both files into one plug-in. They may have different bit sizes only if
+/// the options or the format permit it.
+bool FormatCombines(TPluginFileInfo& file, TPluginFileInfo& other, unsigned options) {
+  const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
+  if (!format || !format->IsSamePlugin(file, other, options)) return false;
+  return file.BitSize == other.BitSize || options & CombineOption::BitSizes ||
          format->Has(FormatFlag::CombinesBitSizes);
 }
 
-/// Changes whenever the folder's content is stored anew.
+/// Returns a value that changes whenever the content of the folder is stored again.
 std::vector<std::pair<std::uint64_t, std::int64_t>> VersionOf(const String& installed) {
   std::vector<std::pair<std::uint64_t, std::int64_t>> version;
   for (const StringView role : {u"Effects", u"Generators"}) {
@@ -36,12 +37,12 @@ std::vector<std::pair<std::uint64_t, std::int64_t>> VersionOf(const String& inst
 
 }  // namespace
 
-/// Another process may put a new folder into the place of the one that is read.
+/// Tries again if another process has replaced the folder while it was read.
 void TInstalledPluginList::LoadExisting() {
   Log(u"LoadExistingPresets", 1);
-  constexpr int mostTries = 5;
+  constexpr int maxTries = 5;
   std::vector<std::unique_ptr<TInstalledPlugin>> found;
-  for (int i = 0; i < mostTries; ++i) {
+  for (int i = 0; i < maxTries; ++i) {
     version_ = VersionOf(InstalledFolder());
     found = ReadPlugins();
     if (version_ == VersionOf(InstalledFolder())) break;
@@ -67,7 +68,7 @@ std::vector<TPluginFileInfo> TInstalledPluginList::FilesOfOthers(const std::vect
   return files;
 }
 
-/// Those that the list does not have yet.
+/// Returns the plug-ins that the list does not have yet.
 std::vector<std::unique_ptr<TInstalledPlugin>> TInstalledPluginList::ReadPlugins() const {
   std::vector<std::unique_ptr<TInstalledPlugin>> found;
   TStringList files;
@@ -94,7 +95,7 @@ void TInstalledPluginList::AddPluginFile(TPluginFileInfo& file, unsigned options
     bool known = false;
     for (const auto& plugin : plugins_) {
       TPluginFileInfo& own = plugin->BestFile();
-      if (!SaysSame(file, own, options) && !SaysSame(own, file, options)) continue;
+      if (!FormatCombines(file, own, options) && !FormatCombines(own, file, options)) continue;
       const TPluginFileInfo* present = plugin->FindFile(file.PlugClass, file.BitSize);
       if (!present) return plugin->AddFile(std::make_unique<TPluginFileInfo>(file), true);
       known |= TPluginFileInfo::MatchFileInfos(file, *present, SameInAllRespects);
@@ -111,7 +112,7 @@ void TInstalledPluginList::AddPluginFile(TPluginFileInfo& file, unsigned options
 }
 
 TInstalledPlugin* TInstalledPluginList::FindPluginWithFile(const TPluginFileInfo& file) const {
-  const bool byName = FamilyOf(file.PlugClass) == PluginKind::AudioUnitEffect;  // these are no files
+  const bool byName = FamilyOf(file.PlugClass) == PluginKind::AudioUnitEffect;  // AudioUnits are not files
   const unsigned criteria = byName ? MatchFlag::Family | MatchFlag::Name : SameFile;
   for (const auto& plugin : plugins_) {
     bool found = false;

@@ -11,43 +11,43 @@
 
 namespace meshlo {
 
-/// Takes the lines in which a scan tells what it does. step: 1 opens a section, -1 closes it.
+/// Receives the log lines of a scan. step: 1 opens a section, -1 closes it.
 using ScanLog = std::function<void(StringView text, int step)>;
 
-/// MatchFlag criteria by which records are of one file, which may hold several plug-ins.
+/// The MatchFlag criteria for records of the same file, which may contain several plug-ins.
 inline constexpr unsigned SameFile = MatchFlag::Family | MatchFlag::FileName | MatchFlag::BitSize;
 
-/// The plug-ins of the database: each has a state file that adds it and an info file that describes it, below the folder
-/// "Installed/". Used by one thread at a time.
+/// The plug-ins in the database. Each has a state file, which adds the plug-in to a graph, and an info file, which
+/// describes it. Both are in the folder "Installed/". Only one thread may use the list at a time.
 class TInstalledPluginList {
  public:
   ScanLog OnLog;
   TDatabaseFolders Folders;
-  String DefaultStatesFolder;  // state files of the host that take the place of written ones
+  String DefaultStatesFolder;  // state files of the host, which are copied instead of writing new ones
 
   String InstalledFolder() const { return InstalledPath(Folders.Database, {}); }
   const std::vector<std::unique_ptr<TInstalledPlugin>>& Plugins() const { return plugins_; }
   void Clear() { plugins_.clear(); }
 
-  /// Adds what the database has.
+  /// Adds the plug-ins that are in the database.
   void LoadExisting();
   /// Returns whether the database has not been stored again since LoadExisting.
   bool IsCurrent() const;
-  /// What others have stored since then, but for files that are in the list or among the known ones.
+  /// Returns the files that other processes have stored since then, without those in this list or in `known`.
   std::vector<TPluginFileInfo> FilesOfOthers(const std::vector<TPluginFileInfo>& known) const;
-  /// Joins files of one plug-in; options: CombineOption. A file that failed stands for itself.
+  /// Adds files, and combines those of one plug-in, except for files that failed. options: CombineOption.
   void AddPluginFiles(std::vector<TPluginFileInfo>& files, unsigned options);
   TInstalledPlugin* FindPluginWithFile(const TPluginFileInfo& file) const;
-  /// Removes the files for which this holds, and plug-ins that have none left.
+  /// Removes the files for which the predicate returns true, and then the plug-ins that have no files left.
   void RemoveFiles(const std::function<bool(TInstalledPlugin&, TPluginFileInfo&)>& predicate);
   std::vector<TPluginFileInfo> CollectFiles() const;
-  /// Gives each plug-in a name that no other has in its folder.
+  /// Gives each plug-in a unique name in its folder.
   void CleanUpNames();
 
-  /// Writes the folder anew, but for what the host keeps there by itself. Raises the error of a file that cannot be
-  /// written; all is as it was then.
+  /// Writes the folder "Installed/" again, except for the part that the host maintains itself. If a file cannot be
+  /// written, throws its exception and leaves the folder unchanged.
   void StoreAll();
-  /// Writes the file by which plug-ins are found by their identifiers. May raise, too.
+  /// Writes the file through which plug-ins are found by their identifiers. Throws an exception if that fails.
   void StoreVerifiedIDs() const;
 
  private:
@@ -58,12 +58,12 @@ class TInstalledPluginList {
   void AddPluginFile(TPluginFileInfo& file, unsigned options);
   struct TStoring;
   void StorePlugin(TInstalledPlugin& plugin, TStoring& storing);
-  /// picture: of the plug-in, if there is one.
+  /// picture: path of the plug-in's picture, or empty.
   void StorePluginAs(TInstalledPlugin& plugin, bool effect, TStoring& storing, const String& picture);
   void SaveStateFile(const TInstalledPlugin& plugin, bool effect, const String& path, const TStoring& storing) const;
 
   std::vector<std::unique_ptr<TInstalledPlugin>> plugins_;
-  std::vector<std::pair<std::uint64_t, std::int64_t>> version_;  // of the database when it was loaded
+  std::vector<std::pair<std::uint64_t, std::int64_t>> version_;  // version of the database when it was loaded
 };
 
 }  // namespace meshlo

@@ -1,12 +1,13 @@
 #include "platform/FileNames.h"
 #include "plugindb/InstalledPluginList.h"
 
-// The names of plug-ins: each is the name of a file as well, and several plug-ins may have one name.
+// Chooses the names of plug-ins. They must be unique, because they are also file names.
 
 namespace meshlo {
 namespace {
 
-/// The names that are taken, each by one plug-in, in the order in which they were taken. Letter case does not count.
+/// The names that are in use, each by one plug-in, in the order in which they were reserved. They are not
+/// case-sensitive.
 class TakenNames {
  public:
   struct Entry {
@@ -14,7 +15,8 @@ class TakenNames {
     TInstalledPlugin* Holder;
   };
 
-  /// The index of the entry of another plug-in that has the name; -1 when it was free or the plug-in's own.
+  /// Reserves the name and returns -1 if it is free, or already belongs to the plug-in. Otherwise, returns the index of
+  /// the other plug-in's entry.
   int Reserve(const String& group, StringView name, TInstalledPlugin& plugin) {
     String key = LowerCase(group + String(name));
     for (std::size_t i = 0; i < entries_.size(); ++i) {
@@ -34,7 +36,7 @@ class TakenNames {
   std::vector<Entry> entries_;
 };
 
-/// The name of the plug-in's own file.
+/// Returns the name of the plug-in's file, without folder and extension.
 String BaseName(const TInstalledPlugin& plugin) {
   String file = plugin.GetFileName(plugin.BestKind, PluginBits::Bits64);
   if (file.empty()) file = plugin.GetFileName(plugin.BestKind, PluginBits::Bits32);
@@ -50,7 +52,7 @@ String FindName(TInstalledPlugin& plugin, TakenNames& taken) {
     if (displayHolder < 0) return display;
     if (baseHolder < 0) return base;
 
-    // Another plug-in that has both names can do with its own file's.
+    // The other plug-in may have reserved two names, its own and that of its file. It then releases one of them.
     TInstalledPlugin& holder = *taken[baseHolder].Holder;
     const String holderBase = BaseName(holder);
     const String holderKey = LowerCase(group + holderBase);

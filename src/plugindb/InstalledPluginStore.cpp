@@ -11,24 +11,24 @@
 #include "runtime/Scope.h"
 #include "settings/MakerPlugins.h"
 
-// Writing the database. Others read it at any time, and several processes may write it at once: each writes a folder of
-// its own, which takes the place of the old one when it is complete.
+// Writes the database. Other processes can read it at any time, and several can write it at the same time. Each
+// therefore writes a folder of its own, which replaces the old one when it is complete.
 
 namespace meshlo {
 namespace {
 
 constexpr StringView StateExtension = u".ovs", InfoExtension = u".nfo", PictureExtension = u".png";
-constexpr std::size_t LongestFileName = 80;
+constexpr std::size_t MaxFileNameLength = 80;
 
 String RoleFolder(bool effect) { return effect ? u"Effects/" : u"Generators/"; }
 
 bool IsKnown(const TInstalledPlugin& plugin) { return plugin.EffectState() != KnownState::Unknown; }
 
-/// What the wrapper needs to host the plug-in.
+/// Returns the state with which the wrapper hosts the plug-in.
 std::vector<std::byte> BuildWrapperState(const TInstalledPlugin& plugin) {
   TPluginFileInfo& file = plugin.BestFile();
   const String name = file.FileName.empty() ? plugin.Name : ExtractFileNameNoExt(file.FileName);
-  // With several files the one that suits the machine is looked for.
+  // If there are several files, the wrapper searches for the one that fits the machine.
   TPluginRecord record = MakePluginRecord(plugin.BestKind, name, plugin.FileCount() == 1 ? file.FileName : String());
   record.ClassId = file.GetGUID();
   if (file.Magic != 0) record.Flags = PluginRecordFlag::SubPlugin;
@@ -45,7 +45,8 @@ std::vector<std::byte> BuildWrapperState(const TInstalledPlugin& plugin) {
   return state.Take();
 }
 
-/// The files of a tree that have this extension, in lower case and without it.
+/// Returns all files with this extension in the folder and its subfolders. The paths are in lower case and have no
+/// extension.
 std::unordered_set<String> ListFiles(const String& folder, StringView extension) {
   TStringList files;
   const String extensions[] = {UpperCase(extension)};
@@ -68,17 +69,18 @@ void PutInPlace(const String& folder, const String& place) {
 
 }  // namespace
 
-/// What is known while all is written. Asking the disk takes the longer the more files a folder has.
+/// The names of existing files, which are read only once. Searching the disk for each file takes longer the more files
+/// a folder has.
 struct TInstalledPluginList::TStoring {
-  const String Folder;  // takes the place of "Installed/"
+  const String Folder;  // replaces "Installed/" in the end
   const std::unordered_set<String> Pictures, DefaultStates;
-  std::unordered_set<String> Taken{};  // names, as ListFiles has them
+  std::unordered_set<String> Taken{};  // used paths, in the form of ListFiles
 
-  /// A state file that is called like the plug-in, like one of its files, or gets a number.
+  /// Returns a free path for the state file. The file is named after the plug-in or one of its files, or gets a number.
   String MakeStateFileName(const String& folder, const TInstalledPlugin& plugin) {
     String path;
-    const auto take = [&](StringView name, StringView ending) {
-      path = folder + MakeSafeFileName(name.substr(0, LongestFileName)).append(ending);
+    const auto take = [&](StringView name, StringView suffix) {
+      path = folder + MakeSafeFileName(name.substr(0, MaxFileNameLength)).append(suffix);
       return Taken.insert(LowerCase(path)).second;
     };
     bool isFree = take(plugin.Name, {});
@@ -112,7 +114,7 @@ void TInstalledPluginList::StoreAll() {
   }
 }
 
-/// A plug-in that may be either stands in both folders.
+/// If it is unknown whether the plug-in is an effect or an instrument, stores it in both folders.
 void TInstalledPluginList::StorePlugin(TInstalledPlugin& plugin, TStoring& storing) {
   const bool isKnown = IsKnown(plugin), isEffect = plugin.EffectState() == KnownState::Yes;
   const String old = WideChangeFileExt(plugin.StateFileName, {});
@@ -163,7 +165,7 @@ void TInstalledPluginList::SaveStateFile(const TInstalledPlugin& plugin, bool ef
 
 void TInstalledPluginList::StoreVerifiedIDs() const {
   TNFOFile ids(InstalledFolder() + String(VerifiedIDsFile));
-  std::unordered_set<String> written;  // the first counts
+  std::unordered_set<String> written;  // the first entry for each key is used
   for (const auto& plugin : plugins_) {
     const String info = InstalledRelativePath(Folders.Database, WideChangeFileExt(plugin->StateFileName, u".NFO"));
     plugin->ForEachFile([&](int, TPluginFileInfo& file) {

@@ -86,7 +86,7 @@ bool TPluginFormatOV::PluginFileExists(const TPluginFileInfo& file) const {
 String TPluginFormatOV::LocatePluginFile(std::span<const String> folders, const TPluginFileInfo& file,
                                          TPluginIdentity& identity) const {
   identity = {};
-  if (file.Name.empty() || file.Name != ValidateFileName(file.Name)) return {};  // one path element
+  if (file.Name.empty() || file.Name != ValidateFileName(file.Name)) return {};  // must be a single path element
   for (const String& folder : folders) {
     const String path = FindNativeLibrary(folder + file.Name + u"/", file.Name);
     if (path.empty()) continue;

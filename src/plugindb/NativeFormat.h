@@ -4,10 +4,12 @@
 
 namespace meshlo {
 
-/// The library of a native plug-in in its own folder, which ends with "/". Empty when there is none.
+/// Returns the library of a native plug-in in the plug-in's own folder, or an empty text if there is none. The folder
+/// ends with "/".
 String FindNativeLibrary(StringView folder, StringView name);
 
-/// The plug-ins that are installed with the host, each in a folder of its own. The hosting code loads them itself.
+/// The plug-ins that are installed with the host, each in a folder of its own. The modules load them without this
+/// class.
 class TPluginFormatOV final : public TPluginFormat {
  public:
   TPluginFormatOV()
@@ -27,11 +29,11 @@ class TPluginFormatOV final : public TPluginFormat {
                           TPluginIdentity& identity) const override;
 };
 
-/// Starts the host's own program that scans for plug-ins. Nothing waits for it. The settings of the host say where it
-/// is below "System/Tools/": "Plugin manager" under "Software\Corvalis\Shared\Paths". The answer: what went wrong. Main
-/// thread.
+/// Starts the host's own program that scans for plug-ins, and does not wait for it. The program is in "System/Tools/".
+/// Its name is in the host's settings, as "Plugin manager" under "Software\Corvalis\Shared\Paths". Returns an error
+/// message, or an empty text on success. Main thread.
 String LaunchPluginManager(StringView hostFolder);
-/// What it is started with. vstFolder: one more place to look at, or empty.
+/// Returns the parameters for that program. vstFolder: another folder to search, or empty.
 String BuildManagerCommandLine(bool deepScan, StringView hostFolder, StringView caption, StringView vstFolder);
 
 }  // namespace meshlo

@@ -20,7 +20,8 @@ constexpr StoredFlag StoredFlags[] = {
 
 }  // namespace
 
-/// The database has hundreds of them, which a scan can write again: no file waits until it is safe on the disk.
+/// Does not wait until the file is safe on the disk. The database has hundreds of these files, and a scan can write
+/// them again.
 void TNFOFile::Save() const {
   TFileStream file(FileName, FileMode::Create);
   lines_.SaveToStream(file);
@@ -69,7 +70,7 @@ std::uint8_t TNFOFile::ReadScanFlags(StringView key) const {
 void TNFOFile::Write(StringView key, StringView value) {
   String line = String(key) + u"=" + String(value);
   std::ranges::replace_if(
-      line, [](char16_t c) { return c < u' '; }, u' ');  // plug-ins may have any name
+      line, [](char16_t c) { return c < u' '; }, u' ');  // names of plug-ins may contain control characters
   lines_.Add(line);
 }
 

@@ -5,8 +5,8 @@
 
 namespace meshlo {
 
-/// A text file of "key=value" lines that describes a plug-in. Keys are found in any letter case; of several lines with
-/// one key the first that has a value counts. Values that cannot be read give the default.
+/// A text file with lines of the form "key=value" that describes a plug-in. Keys are not case-sensitive. If a key
+/// occurs more than once, the first value that is not empty is used. Invalid values are read as the default.
 class TNFOFile {
  public:
   String FileName;
@@ -14,27 +14,27 @@ class TNFOFile {
   TNFOFile() = default;
   explicit TNFOFile(StringView fileName) : FileName(fileName) {}
 
-  /// Raises as a file does.
+  /// Throws an exception if the file cannot be read.
   void Load() { lines_.LoadFromFile(FileName); }
-  /// Raises when the file cannot be written.
+  /// Throws an exception if the file cannot be written.
   void Save() const;
   TStringList& Lines() { return lines_; }
 
-  /// The key of one of several records.
+  /// Returns the key for one of several records.
   static String IndexedKey(StringView key, int index) { return String(key) + u"_" + IntToText(index); }
 
   String ReadString(StringView key) const;
   std::int32_t ReadInteger(StringView key, std::int32_t fallback) const;
   std::int64_t ReadInt64(StringView key, std::int64_t fallback) const;
   TGuid ReadGUID(StringView key) const;
-  /// PluginBits. A missing key means 32 bits.
+  /// Returns a PluginBits value. A missing key means 32 bits.
   std::uint8_t ReadBitSize(StringView key) const;
   std::uint8_t ReadArch(StringView key) const;
   double ReadDate(StringView key) const;
-  /// ScanFlag; new plug-ins are not marked in files.
+  /// Returns ScanFlag values. The flag New is never stored.
   std::uint8_t ReadScanFlags(StringView key) const;
 
-  // Nothing is written for a value that equals the default.
+  // Values that equal the default are not written.
   void WriteString(StringView key, StringView value, StringView fallback = {});
   void WriteInteger(StringView key, std::int64_t value, std::int64_t fallback);
   void WriteGUID(StringView key, const TGuid& value);

@@ -9,7 +9,7 @@
 namespace meshlo {
 namespace {
 
-TPluginFormatList* programFormats = nullptr;  // stays when the process ends: its libraries may have ended before
+TPluginFormatList* programFormats = nullptr;  // never deleted at process exit, when its libraries may have shut down
 
 }  // namespace
 

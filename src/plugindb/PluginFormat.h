@@ -11,20 +11,20 @@
 
 namespace meshlo {
 
-/// What a format is like.
+/// The properties of a format.
 namespace FormatFlag {
 enum : unsigned {
-  NeedsLoading = 1,      // only a plug-in that was loaded tells what it is
+  NeedsLoading = 1,      // a plug-in must be loaded to get its name and type
   FileBased = 2,         // plug-ins are files in the search paths
-  CombinesBitSizes = 4,  // files of different bit sizes are one plug-in
+  CombinesBitSizes = 4,  // files of different bit sizes belong to one plug-in
   HasIdentifiers = 16,   // plug-ins can be found by their identifiers
   HasShells = 32,        // a library may hold several plug-ins
-  ChecksFolders = 64,    // search paths may be switched off, and are refused when CanScanFolder says so
+  ChecksFolders = 64,    // search paths can be disabled, and CanScanFolder can reject them
   Bundles = 256,         // a plug-in may be a folder
 };
 }
 
-/// How records of one plug-in in two formats may match.
+/// Which files are combined into one plug-in.
 namespace CombineOption {
 enum : unsigned {
   BitSizes = 1,
@@ -35,10 +35,10 @@ enum : unsigned {
 
 struct TPluginSearchFolder {
   String Path;
-  std::int32_t Kind;  // of the plug-ins there
+  std::int32_t Kind;  // kind of the plug-ins in the folder
 };
 
-/// What was found when a plug-in was looked for.
+/// The identity of a plug-in that was found.
 struct TPluginIdentity {
   std::int32_t Kind = PluginKind::None;
   std::uint32_t Magic = 0;  // VST2 identifier
@@ -46,7 +46,7 @@ struct TPluginIdentity {
   std::uint8_t BitSize = PluginBits::Unknown;
 };
 
-/// One family of plug-ins on this machine: where they are, how their files become records, and how they are hosted.
+/// A plug-in format: where its plug-ins are on this machine, how they are listed, and how they are loaded.
 class TPluginFormat {
  public:
   const String Name;
@@ -59,27 +59,27 @@ class TPluginFormat {
   bool Has(unsigned flag) const { return Flags & flag; }
   bool IsOwnKind(std::int32_t kind) const { return kind == KindFor(true, Id) || kind == KindFor(false, Id); }
   virtual std::vector<TPluginSearchFolder> GetDefaultSearchPaths() const { return {}; }
-  /// Refuses the folders that hold all of a user's files.
+  /// Rejects general folders of the user, such as the home folder and the desktop.
   virtual bool CanScanFolder(StringView folder) const;
   /// options: CombineOption.
   virtual bool IsSamePlugin(TPluginFileInfo& a, TPluginFileInfo& b, unsigned options) const = 0;
-  /// Whether plug-ins of a kind that is not its own may be found in this format.
+  /// Returns whether this format may also contain plug-ins of another format's kind.
   virtual bool AcceptsKind(std::int32_t) const { return false; }
   /// Appends a record for each plug-in in the folder.
   virtual void CreateFileInfo(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) = 0;
   virtual String GetPluginNameFromFile(StringView fileName) const;
-  /// nullptr when plug-ins of this format are hosted otherwise.
+  /// Returns nullptr if plug-ins of this format are loaded in another way.
   virtual std::unique_ptr<TBaseAudioPlugin> CreatePlugin(TAudioPluginHostIf* host, const TPluginRecord& record,
                                                          const THostSettings& settings) const = 0;
-  /// False for a path that depends on the current folder: the file there may be anybody's.
+  /// Returns false for a relative path, because it depends on the current folder and may lead to any file.
   virtual bool PluginFileExists(const TPluginFileInfo& file) const;
-  /// What identifies the plug-in within the format; may be empty.
+  /// Returns the text that identifies the plug-in within the format. It may be empty.
   virtual String GetPluginIDText(const TPluginFileInfo&) const { return {}; }
-  /// The file in one of the folders that belongs to a record from elsewhere. Empty, with no kind in the identity, when
-  /// there is none.
+  /// Searches the folders for a plug-in that was described on another machine. Returns the path of its file. If there
+  /// is none, the path is empty and `identity` has no kind.
   virtual String LocatePluginFile(std::span<const String> folders, const TPluginFileInfo& file,
                                   TPluginIdentity& identity) const = 0;
-  /// Days since 30 December 1899. These two are 0 when there is no file to measure.
+  /// Returns the date in days since 30 December 1899. This function and the next one return 0 if there is no file.
   double GetPluginFileDate(const TPluginFileInfo& file) const;
   std::int64_t GetPluginFileSize(const TPluginFileInfo& file) const;
   bool IsSameFile(const TPluginFileInfo& a, const TPluginFileInfo& b) const;
@@ -88,7 +88,7 @@ class TPluginFormat {
   TPluginFormat(StringView name, std::int32_t id, unsigned flags) : Name(name), Id(id), Flags(flags) {}
 };
 
-/// The formats that this program knows, by their identifiers. Used by one thread at a time.
+/// The formats that this program supports, by their identifiers. Only one thread may use the list at a time.
 class TPluginFormatList {
  public:
   TPluginFormatList();
@@ -97,7 +97,7 @@ class TPluginFormatList {
   auto end() const { return formats_.end(); }
   TPluginFormat* FindFormatById(std::int32_t id) const;
   TPluginFormat* FindFormatForKind(std::int32_t kind) const;
-  /// An identifier that is taken already stays with the format that has it.
+  /// Does nothing if the list already has a format with this identifier.
   void Add(std::unique_ptr<TPluginFormat> format);
   void SetBasePathForAll(StringView path);
 
@@ -105,9 +105,9 @@ class TPluginFormatList {
   std::map<std::int32_t, std::unique_ptr<TPluginFormat>> formats_;
 };
 
-/// Made by the first call.
+/// Returns the list of the program. The first call creates it.
 TPluginFormatList& PluginFormats();
-/// For libraries that are unloaded before the process ends.
+/// Deletes the list. Call this if the library is unloaded before the process ends.
 void EndPluginFormats();
 
 }  // namespace meshlo

@@ -6,9 +6,9 @@ namespace meshlo {
 namespace {
 
 constexpr std::int32_t WrittenVersion = 2;
-constexpr int MostFiles = 4096;
+constexpr int MaxFiles = 4096;
 
-// How the host's browser shows plug-ins that a scan has just found.
+// The appearance of plug-ins in the host's browser if the last scan has found them.
 constexpr std::int32_t NewPluginIcon = 48;
 constexpr StringView NewPluginColour = u"$40B6F6";
 
@@ -18,7 +18,7 @@ String WithoutSlash(StringView folder) {
   return path;
 }
 
-/// One file name for each kind of library, and everything else once for the whole plug-in.
+/// Version 1 has one file name for each kind of library. All other values apply to the whole plug-in.
 void ReadVersion1(const TNFOFile& info, TInstalledPlugin& plugin) {
   constexpr struct {
     StringView Key;
@@ -62,7 +62,7 @@ void ReadVersion1(const TNFOFile& info, TInstalledPlugin& plugin) {
 }
 
 void ReadVersion2(const TNFOFile& info, StringView hostFolder, TInstalledPlugin& plugin) {
-  const int count = std::min(info.ReadInteger(u"ps_files", 0), MostFiles);
+  const int count = std::min(info.ReadInteger(u"ps_files", 0), MaxFiles);
   for (int i = 0; i < count; ++i) {
     auto file = std::make_unique<TPluginFileInfo>(ReadFileRecord(info, i, hostFolder));
     if (file->PlugClass != PluginKind::None) plugin.AddFile(std::move(file), false);

@@ -5,29 +5,29 @@
 #include "plugindb/InstalledPlugin.h"
 #include "plugindb/NfoFile.h"
 
-// The file beside the state file of each plug-in in the database, which says where the plug-in is and what is known of
-// it.
+// The info file, which the database has next to the state file of each plug-in. It lists the files of the plug-in with
+// their properties.
 
 namespace meshlo {
 
-/// What macros in the files stand for.
+/// The folders for which the macros in info files stand.
 struct TDatabaseFolders {
   String Database;  // "%OVPluginDBPath%"
   String Host;      // "%OVPath%"
 };
 
-/// nullptr when the file is missing or names no plug-in file. `findState`: when the state file is missing, the one
-/// beside the info file takes its place.
+/// Returns nullptr if the file is missing or lists no plug-in file. findState: if the state file that it names is
+/// missing, uses the one next to the info file.
 std::unique_ptr<TInstalledPlugin> ReadPluginInfoFile(StringView path, const TDatabaseFolders& folders, bool findState);
-/// Raises as a file does.
+/// Throws an exception if the file cannot be written.
 void WritePluginInfoFile(StringView path, const TDatabaseFolders& folders, const TInstalledPlugin& plugin);
 
-// One of the plug-in files that such a file lists.
+// These read and write one of the plug-in files that an info file lists.
 TPluginFileInfo ReadFileRecord(const TNFOFile& info, int index, StringView hostFolder);
 void WriteFileRecord(TNFOFile& info, int index, const TPluginFileInfo& file, StringView hostFolder);
 
 String ExpandPathMacro(StringView text, StringView folder, StringView macro);
-/// The path with the folder that it begins with replaced by the macro.
+/// If the path begins with the folder, replaces that part with the macro.
 String MakeMacroPath(StringView path, StringView folder, StringView macro);
 
 inline constexpr StringView HostPathMacro = u"%OVPath%";

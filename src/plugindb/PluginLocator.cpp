@@ -7,7 +7,7 @@
 namespace meshlo {
 namespace {
 
-/// Calls `take` with the key and the value of each field after the first "|". The answer is what stands before it.
+/// Calls `take` with the key and the value of each field after the first "|". Returns the text before it.
 template <class Take>
 String ParseFields(StringView text, Take take) {
   const std::vector<String> parts = Split(text, u'|');
@@ -26,7 +26,7 @@ std::int32_t ToNumber(StringView text, std::int32_t fallback) {
 TPluginFileInfo ParsePluginInfo(StringView info) {
   TPluginFileInfo file;
   file.PlugClass = PluginKind::None;
-  // Projects come from other systems, too.
+  // Projects may come from systems where paths have backslashes.
   file.FileName = ParseFields(ReplaceAll(info, u"\\", u"/"), [&file](StringView key, StringView value) {
     if (SameText(key, u"name")) file.Name = value;
     if (SameText(key, u"class")) file.PlugClass = ToNumber(value, PluginKind::None);
@@ -48,17 +48,17 @@ bool MayBeVst3(const TPluginFormat& format, const TPluginFileInfo& file) {
   return !IsVst3Kind(file.PlugClass) && format.AcceptsKind(PluginKind::Vst3Effect);
 }
 
-/// Below "Plugin IDs/"; empty for a plug-in without an identifier.
+/// Returns the path of an info file in "Plugin IDs/", or an empty text if the plug-in has no identifier.
 String PluginIDFileName(std::int32_t kind, std::uint8_t bitSize, std::uint32_t magic, const TGuid& guid) {
-  const StringView ending = bitSize == PluginBits::Bits64 ? u" [64bit].NFO" : u".NFO";
-  if (IsVst2Kind(kind) && magic != 0) return u"VST/" + IntToText(static_cast<std::int32_t>(magic)) + String(ending);
-  if (IsVst3Kind(kind) && !IsEmptyGuid(guid)) return u"VST3/" + GuidToText(guid) + String(ending);
+  const StringView suffix = bitSize == PluginBits::Bits64 ? u" [64bit].NFO" : u".NFO";
+  if (IsVst2Kind(kind) && magic != 0) return u"VST/" + IntToText(static_cast<std::int32_t>(magic)) + String(suffix);
+  if (IsVst3Kind(kind) && !IsEmptyGuid(guid)) return u"VST3/" + GuidToText(guid) + String(suffix);
   return {};
 }
 
-/// Whether an info file is about another plug-in than the VST 2 one that is wanted: the identifiers that it names, also
-/// as part of a VST 3 class, are others.
-bool IsAboutAnother(const TInstalledPlugin& plugin, const TPluginFileInfo& wanted) {
+/// Returns whether an info file describes another plug-in than the wanted VST 2 plug-in. This is the case if it has VST
+/// 2 identifiers, some of which may be part of a VST 3 class, but not the wanted one.
+bool DescribesOther(const TInstalledPlugin& plugin, const TPluginFileInfo& wanted) {
   bool hasWanted = false, hasOther = false;
   plugin.ForEachFile([&](int, const TPluginFileInfo& file) {
     const std::uint32_t magic = IsVst2Kind(file.PlugClass) ? file.Magic : GetVST2Magic(file.GUID);
@@ -69,7 +69,7 @@ bool IsAboutAnother(const TInstalledPlugin& plugin, const TPluginFileInfo& wante
   return IsVst2Kind(wanted.PlugClass) && wanted.Magic != 0 && hasOther && !hasWanted;
 }
 
-/// The plug-in file of that kind that an info file names, if it exists.
+/// Returns the plug-in file of this kind that an info file lists, or nullptr if that file does not exist.
 const TPluginFileInfo* FindExisting(const TInstalledPlugin& plugin, std::int32_t kind, std::uint8_t bitSize) {
   const TPluginFileInfo* file = plugin.FindFile(kind, bitSize);
   const TPluginFormat* format = file ? PluginFormats().FindFormatForKind(file->PlugClass) : nullptr;
@@ -134,20 +134,20 @@ String TPluginLocator::Locate(StringView info, std::uint8_t bitSize, std::int32_
   if (!format) return {};
   std::vector<String> folders;
   if (format->Has(FormatFlag::FileBased)) {
-    // The folders of VST plug-ins hold both roles.
+    // The folders of VST plug-ins contain both effects and instruments.
     const bool isNative = IsNativeKind(file.PlugClass) && kind != PluginKind::None;
     const bool effects = !isNative || IsEffectKind(file.PlugClass), generators = !isNative || !effects;
     folders = searchPaths_.GetFormatPaths(
         *format, (effects ? SearchFilter::Effects : 0u) | (generators ? SearchFilter::Generators : 0u));
   }
 
-  // Shells go by their identifiers last, except those that have a library of plug-ins for each identifier.
+  // If libraries may contain several plug-ins, search by file name before identifier. WaveShells are the exception.
   using Self = TPluginLocator;
   using Attempt = Located (Self::*)(const Wanted&);
-  static constexpr Attempt nameFirst[] = {&Self::AtItsPlace, &Self::ByFileName, &Self::ByVerifiedID,
-                                          &Self::ByIDFile,   &Self::ByVst3ID,   &Self::ByInfoFile},
-                           identifierFirst[] = {&Self::AtItsPlace, &Self::ByVerifiedID, &Self::ByIDFile,
-                                                &Self::ByVst3ID,   &Self::ByFileName,   &Self::ByInfoFile};
+  static constexpr Attempt nameFirst[] = {&Self::ByPath,   &Self::ByFileName, &Self::ByVerifiedID,
+                                          &Self::ByIDFile, &Self::ByVst3ID,   &Self::ByInfoFile},
+                           identifierFirst[] = {&Self::ByPath,   &Self::ByVerifiedID, &Self::ByIDFile,
+                                                &Self::ByVst3ID, &Self::ByFileName,   &Self::ByInfoFile};
   const bool isShell = format->Has(FormatFlag::HasShells) && FindText(file.FileName, u"waveshell") == String::npos;
   const Wanted wanted{std::move(file), *format, std::move(folders)};
   for (const Attempt attempt : isShell ? nameFirst : identifierFirst) {
@@ -159,14 +159,14 @@ String TPluginLocator::Locate(StringView info, std::uint8_t bitSize, std::int32_
   return {};
 }
 
-TPluginLocator::Located TPluginLocator::AtItsPlace(const Wanted& wanted) {
+TPluginLocator::Located TPluginLocator::ByPath(const Wanted& wanted) {
   const TPluginFileInfo& file = wanted.File;
   const bool isThere = wanted.Format.Has(FormatFlag::FileBased) && wanted.Format.PluginFileExists(file) &&
-                       !IsAnother(wanted, file.FileName);
+                       !IsOtherPlugin(wanted, file.FileName);
   return isThere ? Located{file.FileName, {file.PlugClass, file.Magic, file.GUID, file.BitSize}} : Located();
 }
 
-/// Folder by folder: the first file of that name may be another plug-in.
+/// Searches one folder at a time, because the first file with that name may be another plug-in.
 TPluginLocator::Located TPluginLocator::ByFileName(const Wanted& wanted) {
   Located found;
   if (!wanted.Format.Has(FormatFlag::FileBased)) {
@@ -175,7 +175,7 @@ TPluginLocator::Located TPluginLocator::ByFileName(const Wanted& wanted) {
   }
   for (const String& folder : wanted.Folders) {
     found.Path = wanted.Format.LocatePluginFile({&folder, 1}, wanted.File, found.Identity);
-    if (!found.Path.empty() && !IsAnother(wanted, found.Path)) return found;
+    if (!found.Path.empty() && !IsOtherPlugin(wanted, found.Path)) return found;
   }
   return {};
 }
@@ -188,7 +188,7 @@ TPluginLocator::Located TPluginLocator::ByVerifiedID(const Wanted& wanted) {
   return ToLocated(FindVerifiedID(wanted.Format, wanted.File).get());
 }
 
-/// The host keeps a file for each identifier.
+/// Searches the host's folder, which has an info file for each identifier.
 TPluginLocator::Located TPluginLocator::ByIDFile(const Wanted& wanted) {
   const TPluginFileInfo& file = wanted.File;
   if (!wanted.Format.Has(FormatFlag::HasIdentifiers)) return {};
@@ -198,19 +198,19 @@ TPluginLocator::Located TPluginLocator::ByIDFile(const Wanted& wanted) {
     name = PluginIDFileName(PluginKind::Vst3Effect, file.BitSize, 0, MakeVst3ID(file));
   }
   const auto plugin = ReadPluginInfoFile(folder + name, folders_, true);
-  if (!plugin || IsAboutAnother(*plugin, file)) return {};
+  if (!plugin || DescribesOther(*plugin, file)) return {};
   for (const std::int32_t kind : {Vst3KindOf(file), file.PlugClass}) {
     const TPluginFileInfo* const found = FindExisting(*plugin, kind, file.BitSize);
     if (!found) continue;
-    // A version in another format has an identifier of its own.
+    // In another format, the plug-in has another identifier.
     const Wanted own =
         wanted.Format.IsOwnKind(kind) ? wanted : Wanted{*found, *PluginFormats().FindFormatForKind(kind), {}};
-    if (!IsAnother(own, found->FileName)) return ToLocated(found);
+    if (!IsOtherPlugin(own, found->FileName)) return ToLocated(found);
   }
   return {};
 }
 
-/// The VST 3 version of a VST 2 plug-in.
+/// Searches for the VST 3 version of a VST 2 plug-in.
 TPluginLocator::Located TPluginLocator::ByVst3ID(const Wanted& wanted) {
   TPluginFileInfo other = wanted.File;
   const TPluginFormat* const vst3 = PluginFormats().FindFormatForKind(Vst3KindOf(other));
@@ -220,25 +220,26 @@ TPluginLocator::Located TPluginLocator::ByVst3ID(const Wanted& wanted) {
   return ToLocated(FindVerifiedID(*vst3, other).get());
 }
 
-/// The database may have the plug-in under the name that its file had elsewhere.
+/// Searches the database for an info file with the name that the plug-in's file had on the other machine.
 TPluginLocator::Located TPluginLocator::ByInfoFile(const Wanted& wanted) {
   const String name = WideChangeFileExt(ExtractFileName(wanted.File.FileName), u".NFO");
   const auto plugin = ReadPluginInfoFile(FindFileInTree(name, InstalledPath(folders_.Database, {})), folders_, false);
   const TPluginFileInfo* found = plugin ? plugin->FindFile(wanted.File.PlugClass, wanted.File.BitSize) : nullptr;
   if (!found) return {};
   if (wanted.Format.PluginFileExists(*found)) {
-    return IsAnother(wanted, found->FileName) ? Located() : Located{found->FileName, {}};
+    return IsOtherPlugin(wanted, found->FileName) ? Located() : Located{found->FileName, {}};
   }
   Wanted renamed = wanted;
   renamed.File.FileName = found->FileKey;
   return ByFileName(renamed);
 }
 
-bool TPluginLocator::IsAnother(const Wanted& wanted, StringView path) {
+bool TPluginLocator::IsOtherPlugin(const Wanted& wanted, StringView path) {
   const String id = wanted.Format.GetPluginIDText(wanted.File);
   if (id.empty() || verifiedIDs_.Lines().Count() == 0) return false;
   if (const auto own = FindVerifiedID(wanted.Format, wanted.File); own && SameText(own->FileName, path)) return false;
-  // Every module of a project may get here while the project opens. Reading the database takes long.
+  // Keep the database in memory, because reading it takes long, and each module of a project may need it while the
+  // project opens.
   static TInstalledPluginList list;
   static std::vector<TPluginFileInfo> known;
   list.Folders = folders_;
@@ -260,7 +261,7 @@ bool TPluginLocator::IsAnother(const Wanted& wanted, StringView path) {
 void TPluginLocator::LoadVerifiedIDs() {
   try {
     if (FileExistsNotDir(verifiedIDs_.FileName)) verifiedIDs_.Load();
-  } catch (const Exception&) {  // there are other ways
+  } catch (const Exception&) {  // the plug-in may be found in other ways
   }
   // Older databases had other identifiers for AudioUnits.
   const TPluginFormat* const audioUnits = PluginFormats().FindFormatForKind(PluginKind::AudioUnitEffect);
@@ -285,7 +286,7 @@ std::unique_ptr<TPluginFileInfo> TPluginLocator::FindVerifiedID(const TPluginFor
   if (info.empty()) info = verifiedIDs_.ReadString(id);
   if (info.empty()) return nullptr;
   auto found = LoadIDInfoFile(ResolveInstalledPath(folders_.Database, info), file.PlugClass, file.BitSize);
-  // The list may be older than the info files, whose names may belong to other plug-ins now.
+  // The list may be older than the info files. The file that it names may now describe another plug-in.
   return found && SameText(format.GetPluginIDText(*found), id) ? std::move(found) : nullptr;
 }
 

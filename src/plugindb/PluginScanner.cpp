@@ -22,21 +22,21 @@ namespace {
 constexpr std::uint8_t UserFolder = 0, InstalledFolder = 1;
 constexpr std::uint32_t DatabasePath = 1022, ArchivePath = 1038;
 
-TPluginScanner* programScanner = nullptr;  // stays when the process ends, as the formats do
+TPluginScanner* programScanner = nullptr;  // never deleted at process exit, like the formats
 
-/// Links in the search folders may lead to one file in several ways. The first that is asked about stands for all of
-/// its format: a library may serve several.
-class OtherWays {
+/// Detects files that the search folders contain several times because of links. The first path that is checked is not
+/// a duplicate. Each format is checked separately, because a library may have plug-ins of several formats.
+class LinkedDuplicates {
  public:
   bool Contain(const TPluginFileInfo& file) {
     struct stat info {};
     if (::stat(DiskName(file.FileName).c_str(), &info) != 0) return false;
     const std::tuple key(info.st_dev, info.st_ino, FamilyOf(file.PlugClass));
-    return firstWays_.try_emplace(key, file.FileName).first->second != file.FileName;
+    return firstPaths_.try_emplace(key, file.FileName).first->second != file.FileName;
   }
 
  private:
-  std::map<std::tuple<dev_t, ino_t, std::int32_t>, String> firstWays_;
+  std::map<std::tuple<dev_t, ino_t, std::int32_t>, String> firstPaths_;
 };
 
 }  // namespace
@@ -54,7 +54,7 @@ TPluginScanner::~TPluginScanner() {
   EndScanThread();
 }
 
-/// The thread's last words to the main thread are not heard any more.
+/// Waits for the scanning thread, and removes its pending calls from the main thread's queue.
 void TPluginScanner::EndScanThread() {
   if (scanThread_.joinable()) scanThread_.join();
   MainQueue::Remove(this);
@@ -93,7 +93,7 @@ void TPluginScanner::Scan(unsigned options) {
     return;
   }
 
-  EndScanThread();  // waits for the scan that runs
+  EndScanThread();  // waits for a scan that is still running
   if (AutoReloadSearchPaths) SearchPaths.Load();
   Scanning = true;
   Installed.Clear();
@@ -137,15 +137,15 @@ void TPluginScanner::ScanInternal(unsigned options) {
   const bool afresh = options & ScanOption::Afresh;
   if (!afresh) Installed.LoadExisting();
   const std::vector<TPluginFileInfo> known = Installed.CollectFiles();
-  OtherWays otherWays;
+  LinkedDuplicates duplicates;
   if (!afresh) {
     EnsurePluginsStillExist();
     RemoveUnverifiedFiles(options & ScanOption::RetryFailures);
-    Installed.RemoveFiles([&](TInstalledPlugin&, TPluginFileInfo& file) { return otherWays.Contain(file); });
+    Installed.RemoveFiles([&](TInstalledPlugin&, TPluginFileInfo& file) { return duplicates.Contain(file); });
   }
 
   std::vector<TPluginFileInfo> files = FindPlugins();
-  std::erase_if(files, [&](const TPluginFileInfo& file) { return otherWays.Contain(file); });
+  std::erase_if(files, [&](const TPluginFileInfo& file) { return duplicates.Contain(file); });
   if (Scanning) files = VerifyPlugins(files, known, options);
   if (Scanning) {
     Log(u"Add plugins to list");

@@ -15,32 +15,31 @@ namespace meshlo {
 
 namespace ScanOption {
 enum : unsigned {
-  Here = 1,            // with Verify: this program does it, not the host's own scanner
-  Verify = 2,          // load new and changed plug-ins to learn what they are
+  Here = 1,            // with Verify: scan in this program, and do not start the host's own scanner
+  Verify = 2,          // load new and changed plug-ins to get their properties
   Store = 4,           // write the database
   InBackground = 8,    // on a thread of its own
-  Afresh = 16,         // forget what the database knows
+  Afresh = 16,         // ignore what is in the database
   RetryFailures = 64,  // also load plug-ins that failed before
-  Reload = 128         // also load those that did not, and take their names as they tell them
+  Reload = 128         // also load plug-ins that worked before, and use the names that they report
 };
 }
 
-/// Keeps the plug-in database in step with the plug-ins that are installed. Its lists are left alone by everybody else
-/// while it scans.
+/// Keeps the plug-in database up to date with the installed plug-ins. During a scan, no other code may use its lists.
 class TPluginScanner {
  public:
-  std::atomic<bool> Scanning{false};  // clearing it ends a scan at the next occasion
+  std::atomic<bool> Scanning{false};  // set it to false to stop a scan
   bool AutoReloadSearchPaths = true;  // before each scan
   unsigned CombineOptions = CombineOption::BitSizes | CombineOption::Vst3WithVst2;
   TPluginSearchPathList SearchPaths;
   TInstalledPluginList Installed;
   TVerifyProgram VerifyProgram;
 
-  // Called by the thread that scans, but the last two by the main thread.
+  // Called on the thread that scans, except for the last two, which are called on the main thread.
   ScanLog OnLog;
   std::function<void(const String& fileName, std::int32_t kind)> OnScanProgress;
   std::function<void(const TPluginFileInfo& file)> OnFileVerified;
-  /// problem: what became of its process; empty for a library that gives no plug-in.
+  /// problem: the error message, or empty if the library was loaded but provides no plug-in.
   std::function<void(const TPluginFileInfo& file, const String& problem)> OnVerifyFailed;
   std::function<void()> OnStoring;
   std::function<void()> OnScanFinished;
@@ -58,7 +57,7 @@ class TPluginScanner {
 
   /// Copies what the host ships and the user's database lacks.
   void PrepareDatabase() { databaseCopy_.Run(); }
-  /// The same on a thread of its own; `onDone` is called there, if there was anything to copy.
+  /// Does the same on another thread. If there was anything to copy, `onDone` is then called on that thread.
   void PrepareDatabaseInBackground(std::function<void()> onDone);
 
  private:
@@ -66,7 +65,7 @@ class TPluginScanner {
     if (OnLog) OnLog(text, step);
   }
   void ReportProgress(const String& fileName, std::int32_t kind, std::int64_t position, std::int64_t count);
-  /// The answer is what went wrong.
+  /// Returns an error message, or an empty text on success.
   String TryScan(unsigned options);
   void ScanInternal(unsigned options);
   void EndScan(const String& problem);
@@ -75,8 +74,8 @@ class TPluginScanner {
   std::vector<TPluginFileInfo> FindPlugins();
   std::vector<TPluginFileInfo> VerifyPlugins(const std::vector<TPluginFileInfo>& found,
                                              const std::vector<TPluginFileInfo>& known, unsigned options);
-  void TakeKnownPlugins(const std::vector<TPluginFileInfo>& files,
-                        std::vector<std::optional<std::vector<TPluginFileInfo>>>& loaded, unsigned options);
+  void UpdateKnownPlugins(const std::vector<TPluginFileInfo>& files,
+                          std::vector<std::optional<std::vector<TPluginFileInfo>>>& loaded, unsigned options);
   bool NeedsVerifying(const TInstalledPlugin& plugin, const TPluginFileInfo& found, unsigned options) const;
   std::vector<std::optional<std::vector<TPluginFileInfo>>> LoadPlugins(const std::vector<TPluginFileInfo>& files);
   void Complete(std::vector<TPluginFileInfo>& plugins) const;
@@ -87,12 +86,12 @@ class TPluginScanner {
   std::thread scanThread_;
 };
 
-/// The program's scanner, nullptr before InitPluginScanner.
+/// Returns the scanner of the program, or nullptr before InitPluginScanner.
 TPluginScanner* PluginScanner();
-/// Called by each instance with the host's installation folder. The first makes the scanner, and a database when the
-/// user has none; that lists plug-ins without loading them.
+/// Called by each instance with the host's installation folder. The first call creates the scanner. ensureDatabase: if
+/// the user has no database, creates one that lists the plug-ins without loading them.
 void InitPluginScanner(StringView hostPath, bool ensureDatabase);
-/// For libraries that are unloaded before the process ends.
+/// Deletes the scanner. Call this if the library is unloaded before the process ends.
 void EndPluginScanner();
 
 }  // namespace meshlo

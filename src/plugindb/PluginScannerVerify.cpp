@@ -5,7 +5,7 @@
 #include "platform/Processor.h"
 #include "plugindb/PluginScanner.h"
 
-// Which plug-ins a scan loads, and what becomes of what they tell.
+// Selects the plug-ins that a scan loads, and updates the database with the results.
 
 namespace meshlo {
 namespace {
@@ -20,21 +20,21 @@ void MarkNew(TPluginFileInfo& file, bool isNew) {
   }
 }
 
-/// This program has 64 bits.
+/// This program can only load 64-bit plug-ins.
 bool CanLoad(const TPluginFileInfo& file) { return file.BitSize == PluginBits::Bits64; }
 
 bool IsKnownFile(const TPluginFormat* format, const TPluginFileInfo& file, const Plugins& known) {
   return format && std::ranges::any_of(known, [&](const auto& other) { return format->IsSameFile(other, file); });
 }
 
-/// Whether `now` is what the database has as `old`, and may stay with the files beside it: one that fails, or does so
-/// no more, leaves them.
-bool IsStill(const TPluginFileInfo& now, const TPluginFileInfo& old) {
+/// Returns whether `now` can replace `old` in the database. Both must be the same plug-in. If only one of them has
+/// failed, the plug-in gets a new entry, apart from its other files.
+bool CanReplace(const TPluginFileInfo& now, const TPluginFileInfo& old) {
   return now.Magic == old.Magic && (now.Magic != 0 || now.GUID == old.GUID) &&
          (now.ScanFlags & ScanFlag::Failed) == (old.ScanFlags & ScanFlag::Failed);
 }
 
-/// Lets several plug-ins load at once, as each has a process of its own.
+/// Loads several plug-ins at the same time, each in a process of its own.
 class LoadingPlugins {
  public:
   LoadingPlugins(const TVerifyProgram& program, const Plugins& files)
@@ -44,7 +44,7 @@ class LoadingPlugins {
     while (workers_.size() < count) workers_.emplace_back([this] { Work(); });
   }
 
-  /// Waits for it. Raises what its loading raised.
+  /// Waits until the file has been loaded. If that threw an exception, throws it again.
   Plugins Get(std::size_t index) { return answers_[index].get_future().get(); }
 
  private:
@@ -62,17 +62,17 @@ class LoadingPlugins {
   const Plugins& files_;
   std::vector<std::promise<Plugins>> answers_;
   std::atomic<std::size_t> next_{0};
-  std::vector<std::jthread> workers_;  // last: they use the others
+  std::vector<std::jthread> workers_;  // declared last, because the workers use the other members
 };
 
 }  // namespace
 
-/// The answer: what the database lacks. What it has is changed by what was learnt.
+/// Returns the plug-ins that the database lacks, and updates those that it has.
 std::vector<TPluginFileInfo> TPluginScanner::VerifyPlugins(const std::vector<TPluginFileInfo>& found,
                                                            const std::vector<TPluginFileInfo>& known,
                                                            unsigned options) {
   Log(u"Verify plugins");
-  Plugins added, toLoad;  // to be loaded: copies, marked as new when the database does not have them
+  Plugins added, toLoad;  // toLoad has copies, marked as new if the database lacks them
   std::set<const TInstalledPlugin*> again;
   for (TPluginFileInfo file : found) {
     if (const TInstalledPlugin* plugin = Installed.FindPluginWithFile(file)) {
@@ -99,7 +99,7 @@ std::vector<TPluginFileInfo> TPluginScanner::VerifyPlugins(const std::vector<TPl
 
   std::vector<std::optional<Plugins>> loaded = LoadPlugins(toLoad);
   if (!Scanning) return {};
-  TakeKnownPlugins(toLoad, loaded, options);
+  UpdateKnownPlugins(toLoad, loaded, options);
   for (std::size_t i = 0; i < toLoad.size(); ++i) {
     const bool isNew = toLoad[i].ScanFlags & ScanFlag::New;
     if (!loaded[i] && isNew) loaded[i] = {toLoad[i]};
@@ -111,17 +111,17 @@ std::vector<TPluginFileInfo> TPluginScanner::VerifyPlugins(const std::vector<TPl
   return added;
 }
 
-/// Renews in the database what it has of these files, and leaves the rest of what was loaded.
-void TPluginScanner::TakeKnownPlugins(const Plugins& files, std::vector<std::optional<Plugins>>& loaded,
-                                      unsigned options) {
+/// Updates the plug-ins in the database from the loaded files. Plug-ins that the database lacks stay in `loaded`.
+void TPluginScanner::UpdateKnownPlugins(const Plugins& files, std::vector<std::optional<Plugins>>& loaded,
+                                        unsigned options) {
   Installed.RemoveFiles([&](TInstalledPlugin& plugin, TPluginFileInfo& old) {
     const auto file = std::ranges::find_if(
         files, [&old](const auto& one) { return TPluginFileInfo::MatchFileInfos(one, old, SameFile); });
     if (file == files.end()) return false;
     std::optional<Plugins>& now = loaded[static_cast<std::size_t>(file - files.begin())];
     if (!now) return false;
-    // A library tells of all its plug-ins: what it does not name any more is gone.
-    const auto own = std::ranges::find_if(*now, [&old](const auto& one) { return IsStill(one, old); });
+    // A library lists all its plug-ins. If a plug-in is not in the list, it no longer exists.
+    const auto own = std::ranges::find_if(*now, [&old](const auto& one) { return CanReplace(one, old); });
     if (own == now->end()) return true;
     const bool renames = options & ScanOption::Reload || plugin.Name == MakeSafeFileName(old.Name);
     if (renames && &old == &plugin.BestFile()) plugin.Name = own->Name;
@@ -143,7 +143,7 @@ bool TPluginScanner::NeedsVerifying(const TInstalledPlugin& plugin, const TPlugi
   return own && (own->Date != format->GetPluginFileDate(found) || own->Size != format->GetPluginFileSize(found));
 }
 
-/// The plug-ins of each file as they are now. Nothing for a file that could not be tried.
+/// Returns the plug-ins of each file, or nothing for a file that could not be checked.
 std::vector<std::optional<std::vector<TPluginFileInfo>>> TPluginScanner::LoadPlugins(
     const std::vector<TPluginFileInfo>& files) {
   std::vector<std::optional<Plugins>> loaded(files.size());
@@ -173,7 +173,7 @@ std::vector<std::optional<std::vector<TPluginFileInfo>>> TPluginScanner::LoadPlu
   return loaded;
 }
 
-/// Adds what only this process knows.
+/// Adds identifiers, dates and sizes, and logs the results.
 void TPluginScanner::Complete(std::vector<TPluginFileInfo>& plugins) const {
   for (std::size_t i = 0; i < plugins.size(); ++i) {
     TPluginFileInfo& one = plugins[i];

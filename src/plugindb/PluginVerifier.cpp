@@ -19,7 +19,8 @@
 namespace meshlo {
 namespace {
 
-// What the program answers. The first comes before it loads the plug-in: what happens from then on is that one's doing.
+// The keys of the program's answer. `Started` is written before the plug-in is loaded. A failure after that is the
+// plug-in's fault.
 constexpr StringView Started = u"started", FileCount = u"ps_files";
 
 void TakeIdentity(TPluginFileInfo& file, StringView name, std::int32_t kind, std::uint32_t magic, const TGuid& guid) {
@@ -68,7 +69,7 @@ std::vector<TPluginFileInfo> VerifyPlugin(const TPluginFileInfo& file) {
   return plugin ? DescribePlugin(file, *plugin) : std::vector<TPluginFileInfo>{file};
 }
 
-/// It comes with the plug-in, in whose folder it finds the host's libraries as the plug-in does.
+/// The program is in the plug-in's own folder, so it finds the host's libraries in the same way as the plug-in.
 String TVerifyProgram::Path() const { return HostFolder + u"Plugins/Vantic/Effects/Meshlo/plugin-check"; }
 
 bool TVerifyProgram::Exists() const { return FileExistsNotDir(Path()); }
@@ -112,9 +113,9 @@ int TVerifyProgram::Main(StringView hostFolder, StringView exchangeFile) {
   for (const TPluginFileInfo& found : plugin ? DescribePlugin(file, *plugin) : std::vector<TPluginFileInfo>{file}) {
     WriteFileRecord(answer, count++, found, {});
   }
-  answer.WriteInteger(FileCount, count, 0);  // last: a file that was cut off has no plug-ins
+  answer.WriteInteger(FileCount, count, 0);  // last, so that an incomplete file has no plug-ins
   answer.Save();
-  std::_Exit(EXIT_SUCCESS);  // what the plug-in does at its end matters to nobody
+  std::_Exit(EXIT_SUCCESS);  // skips the clean-up code of the plug-in, which is not needed
 }
 
 }  // namespace meshlo

@@ -81,7 +81,7 @@ void TPluginSearchPathList::Merge(const TCustomSettings& settings, StringView li
     const TPluginFormat* format = PluginFormats().FindFormatForKind(path.Kind);
     path.Selected =
         !format || !format->Has(FormatFlag::ChecksFolders) || (path.Selected && format->CanScanFolder(path.Path));
-    // Native plug-ins stay where the host keeps them.
+    // Native plug-ins are only searched for in the host's own folders. Of a stored path, only the selection is used.
     const int index = IsNativeKind(path.Kind) ? IndexOfKind(path.Kind) : IndexOfPath(path.Kind, path.Path);
     if (index >= 0) {
       paths_[static_cast<std::size_t>(index)].Selected = path.Selected;

@@ -9,32 +9,32 @@ namespace meshlo {
 
 struct TPluginSearchPath {
   String Path;          // ends with "/"
-  std::int32_t Kind;    // PluginKind; both VST formats keep effects and instruments under the effect kind
+  std::int32_t Kind;    // PluginKind; for VST plug-ins always the effect kind
   bool Custom = false;  // the user added it
   bool Selected = true;
 };
 
-/// Which roles and paths GetFormatPaths takes.
+/// Which paths GetFormatPaths returns.
 namespace SearchFilter {
 enum : unsigned { Effects = 1, Generators = 2, Unselected = 4 };
 }
 
-/// The folders in which plug-ins are looked for: those that the formats know, and those that the user named in the
-/// host's own scanner. Only read here.
+/// The folders in which plug-ins are searched for: the default folders of the formats, and those that the user has
+/// added in the host's own scanner. This class never stores them.
 class TPluginSearchPathList {
  public:
   String HostPath;  // ends with "/"
 
   const std::vector<TPluginSearchPath>& Paths() const { return paths_; }
-  /// The index of the new path, or of the one that was there already.
+  /// Returns the index of the new path, or of the same path if the list already has it.
   int AddPath(TPluginSearchPath path);
-  /// -1 when there is none.
+  /// Returns -1 if the list has no such path.
   int IndexOfPath(std::int32_t kind, StringView path) const;
   int IndexOfKind(std::int32_t kind) const;
-  /// PluginKind::None stands for all.
+  /// PluginKind::None deletes the paths of all kinds.
   void DeleteKind(std::int32_t kind);
   void ResetToDefaults();
-  /// Takes the stored paths over; the others stay.
+  /// Adds the stored paths to the list, or updates them there. Other paths stay.
   void Load();
   std::vector<String> GetFormatPaths(const TPluginFormat& format, unsigned filter) const;
 

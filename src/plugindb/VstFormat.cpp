@@ -23,7 +23,7 @@ bool AreVerified(const TPluginFileInfo& a, const TPluginFileInfo& b) {
   return a.ScanFlags & b.ScanFlags & ScanFlag::Verified;
 }
 
-/// The files and bundles below a folder that have one of the extensions.
+/// Finds the files and bundles below a folder that have one of the extensions.
 class PluginFileSearch {
  public:
   explicit PluginFileSearch(std::span<const StringView> extensions) : extensions_(extensions) {}
@@ -53,7 +53,7 @@ class PluginFileSearch {
 
   const std::span<const StringView> extensions_;
   std::set<String> found_;
-  std::set<fs::path> seen_;  // links may lead back
+  std::set<fs::path> seen_;  // links may form a loop
 };
 
 }  // namespace
@@ -63,7 +63,7 @@ void TPluginFormatVST::CreateFileInfo(StringView folder, std::int32_t kind, std:
   for (const String& path : PluginFileSearch(extensions_).Run(folder)) {
     const String library = FindBundleLibrary(path);
     const TArchitecture architecture = GetExecutableArchitecture(library);
-    if (architecture == archUnknown || !MayExport(library, entries_)) continue;  // plug-ins keep shared libraries there
+    if (architecture == archUnknown || !MayExport(library, entries_)) continue;  // other libraries of plug-ins
     TPluginFileInfo file;
     file.SetFileName(path);
     file.Name = ExtractFileNameNoExt(path);
@@ -82,7 +82,7 @@ String TPluginFormatVST::LocatePluginFile(std::span<const String> folders, const
   const String name = ExtractFileName(file.FileName);
   if (name.empty()) return {};
   ReportProgressText(this, FormatText(TranslateText(u"Locating: %s"), {LowerCase(file.FileName)}), 0, 0);
-  // On other systems the plug-in ends otherwise, perhaps as another one does here.
+  // The extension may differ on other systems. Try the given one first if this format uses it, and then the others.
   std::vector<String> names;
   const String ownExtension = UpperCase(WideExtractFileExt(name));
   if (std::ranges::find(extensions_, ownExtension) != extensions_.end()) names.push_back(name);

@@ -7,18 +7,18 @@
 
 namespace meshlo {
 
-/// What the two VST formats have in common: libraries and bundles anywhere below the search paths. What a plug-in is
-/// called, and whether it is an instrument, is known only once it was loaded.
+/// The base of the two VST formats. Their plug-ins are libraries and bundles anywhere below the search paths. A plug-in
+/// must be loaded to find out its name, and whether it is an instrument.
 class TPluginFormatVST : public TPluginFormat {
  public:
   bool AcceptsKind(std::int32_t kind) const override { return IsVst2Kind(kind) || IsVst3Kind(kind); }
   void CreateFileInfo(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) override;
-  /// Projects name plug-ins as they are called on other systems, "Delay.dll" for example.
+  /// Also finds plug-ins by their file names on other systems, such as "Delay.dll".
   String LocatePluginFile(std::span<const String> folders, const TPluginFileInfo& file,
                           TPluginIdentity& identity) const override;
 
  protected:
-  /// extensions: in upper case, with their dots. entries: what the libraries of plug-ins export, one of them at least.
+  /// extensions: in upper case, with their dots. entries: the library of a plug-in exports at least one of these.
   TPluginFormatVST(StringView name, std::int32_t id, unsigned flags, std::vector<StringView> extensions,
                    std::vector<std::string_view> entries)
       : TPluginFormat(name, id,
@@ -40,7 +40,7 @@ class TPluginFormatVST2 final : public TPluginFormatVST {
   bool IsSamePlugin(TPluginFileInfo& a, TPluginFileInfo& b, unsigned options) const override;
   std::unique_ptr<TBaseAudioPlugin> CreatePlugin(TAudioPluginHostIf* host, const TPluginRecord& record,
                                                  const THostSettings& settings) const override;
-  /// The identifier as a signed number.
+  /// Returns the identifier as a signed number.
   String GetPluginIDText(const TPluginFileInfo& file) const override;
 };
 
@@ -49,7 +49,7 @@ class TPluginFormatVST3 final : public TPluginFormatVST {
   TPluginFormatVST3();
 
   std::vector<TPluginSearchFolder> GetDefaultSearchPaths() const override;
-  /// By CombineOption a VST2 plug-in is the same when its identifier belongs to this VST3 class.
+  /// Depending on CombineOption, a VST2 plug-in is the same if its identifier belongs to this VST3 class.
   bool IsSamePlugin(TPluginFileInfo& a, TPluginFileInfo& b, unsigned options) const override;
   std::unique_ptr<TBaseAudioPlugin> CreatePlugin(TAudioPluginHostIf* host, const TPluginRecord& record,
                                                  const THostSettings& settings) const override;

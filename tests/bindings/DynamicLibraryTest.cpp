@@ -6,7 +6,7 @@
 
 using namespace meshlo;
 
-TEST(DynamicLibrary, RunsItsOwnCodeWhereAnotherHasTheSameNames) {
+TEST(DynamicLibrary, KeepsSymbolsOfLibrariesSeparate) {
   for (const char* name : {"First", "Second"}) {
     const LibraryHandle library = LoadLibrary(ToUtf16(TestPluginsDir() + "/" + name + ".so"));
     ASSERT_TRUE(library);

@@ -14,7 +14,7 @@ namespace {
 constexpr int Block = 256, Rate = 44100;
 constexpr double Frequency = 600;
 
-/// As the stretching of samples does it: in equal blocks, the source followed by silence, then what is left.
+/// Stretches a sound in equal blocks: first the source, followed by silence, and then the remaining output.
 std::vector<float> Stretch(IElasticEngine& engine, const std::vector<float>& source, std::size_t length, float pitch) {
   engine.SetRatio(static_cast<float>(length) / static_cast<float>(source.size()), pitch);
   std::vector<float> result;
@@ -36,7 +36,8 @@ std::vector<float> Stretch(IElasticEngine& engine, const std::vector<float>& sou
       count = engine.Flush(channels);
       if (count < 1) break;
     }
-    EXPECT_TRUE(std::all_of(channels[1], channels[1] + count, [](float x) { return x == 0; })) << "channels mix";
+    EXPECT_TRUE(std::all_of(channels[1], channels[1] + count, [](float x) { return x == 0; }))
+        << "the channels are mixed";
     result.insert(result.end(), channels[0], channels[0] + count);
   }
   result.resize(length);
@@ -56,13 +57,13 @@ double Level(const std::vector<float>& sound, double from, double to, double fre
 
 }  // namespace
 
-TEST(ElasticLibrary, ChangesLengthAndPitchApart) {
+TEST(ElasticLibrary, ChangesLengthAndPitchIndependently) {
   // A tone in the middle third of a second.
   std::vector<float> source(Rate);
   for (int i = Rate / 3; i < Rate * 2 / 3; ++i) {
     source[i] = static_cast<float>(0.5 * std::sin(2 * std::numbers::pi * Frequency * i / Rate));
   }
-  // Whoever reads beyond their memory is to find no sound there.
+  // Fill free memory with NaN, so that an engine that reads beyond its buffers finds no valid audio there.
   for (std::size_t size = 512; size <= 65536; size *= 2) {
     std::vector<std::vector<double>>(64, std::vector<double>(size, std::nan("")));
   }
@@ -84,7 +85,7 @@ TEST(ElasticLibrary, ChangesLengthAndPitchApart) {
   engine->Destroy();
 }
 
-TEST(ElasticLibrary, MakesNoEngineWithoutChannels) {
+TEST(ElasticLibrary, CreatesNoEngineWithoutChannels) {
   EXPECT_NE(BindElastic(), nullptr);
   EXPECT_EQ(BindElastic(), BindElastic());
   EXPECT_EQ(CreateElPro(Block, 0, 0, Rate), nullptr);

@@ -23,7 +23,7 @@ String Write(const TemporaryFolder& folder, StringView name, std::string_view di
 
 }  // namespace
 
-TEST(Executables, TellsProcessorsApart) {
+TEST(Executables, DetectsTheArchitecture) {
   const std::string record(32, '0');  // the rest of one processor's record
   const std::string elf =
       "7f454c46020101000000000000000000"
@@ -70,7 +70,7 @@ TEST(Executables, TellsProcessorsApart) {
   EXPECT_EQ(GetExecutableArchitecture(folder.File(u"A.vst3/")), archIntel);
 }
 
-TEST(Executables, TellWhatTheyExport) {
+TEST(Executables, DetectsExportedFunctions) {
   const auto mayExport = [](StringView library, std::string_view function) {
     const std::string_view functions[] = {"none", function};
     return MayExport(library, functions);
@@ -78,10 +78,11 @@ TEST(Executables, TellWhatTheyExport) {
   const String probe = ToUtf16(TestPluginsDir() + "/Vst2Probe.so");
   EXPECT_TRUE(mayExport(probe, "VSTPluginMain"));
   EXPECT_FALSE(mayExport(probe, "VSTPlugin"));
-  EXPECT_FALSE(mayExport(probe, "memcpy")) << "it only uses that";
+  EXPECT_FALSE(mayExport(probe, "memcpy")) << "only imported";
 
   const TemporaryFolder folder;
-  EXPECT_TRUE(mayExport(Write(folder, u"a", "cffaedfe07000001"), "main")) << "of another system";
+  EXPECT_TRUE(mayExport(Write(folder, u"a", "cffaedfe07000001"), "main"))
+      << "libraries of other systems are not checked";
   Fuzz({ReadFile(probe)}, [&](const Bytes& bytes) {
     std::ofstream(ToUtf8(folder.File(u"b"))).write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
     mayExport(folder.File(u"b"), "VSTPluginMain");

@@ -15,7 +15,7 @@
 using namespace meshlo;
 using state::Number;
 
-TEST(OggLibrary, LoadsEveryChannelOfItsFiles) {
+TEST(OggLibrary, LoadsAllChannels) {
   const TemporaryFolder folder;
   struct Case {
     const char* Name;
@@ -36,11 +36,11 @@ TEST(OggLibrary, LoadsEveryChannelOfItsFiles) {
       }
       return 17;
     };
-    EXPECT_EQ(LoadOggFile(folder.File(ToUtf16(c.Name)), 0, check), 17) << "what `take` answered";
+    EXPECT_EQ(LoadOggFile(folder.File(ToUtf16(c.Name)), 0, check), 17) << "the result of `take`";
   }
 }
 
-TEST(OggLibrary, StopsWhereItIsToldAndReportsOnTheWay) {
+TEST(OggLibrary, LimitsTheLengthAndReportsProgress) {
   const TemporaryFolder folder;
   MakeSound(folder.Path() / "long.flac", 1, 441000);
   int reports = 0, last = 0;
@@ -57,8 +57,8 @@ TEST(OggLibrary, StopsWhereItIsToldAndReportsOnTheWay) {
   EXPECT_GT(reports, 5);
 }
 
-/// A text in it claims to be longer than a gigabyte.
-TEST(OggLibrary, GivesADamagedFileLittleMemory) {
+/// According to its header, a text in the file is a gigabyte long.
+TEST(OggLibrary, LimitsTheMemoryForDamagedFiles) {
   const TemporaryFolder folder;
   constexpr std::int32_t claimed = 1 << 30, most = 1 << 28;
   std::ofstream(folder.Path() / "claims.wav", std::ios::binary)
@@ -73,7 +73,7 @@ TEST(OggLibrary, GivesADamagedFileLittleMemory) {
   EXPECT_LT(peak() - before, most);
 }
 
-TEST(OggLibrary, RefusesWhatIsNoSound) {
+TEST(OggLibrary, RejectsOtherFiles) {
   const TemporaryFolder folder;
   std::ofstream(folder.Path() / "text.ogg") << "OggS, but only in name";
   const auto never = [](const OggSound&) {
@@ -84,6 +84,6 @@ TEST(OggLibrary, RefusesWhatIsNoSound) {
     EXPECT_GT(LoadOggFile(folder.File(name), 0, never), 0);
 
   UnloadVorbixLibrary();
-  EXPECT_GT(LoadOggFile(folder.File(u"text.ogg"), 0, never), 0) << "bound again";
+  EXPECT_GT(LoadOggFile(folder.File(u"text.ogg"), 0, never), 0) << "the library is bound again";
   EXPECT_TRUE(LoadVorbixLibrary());
 }

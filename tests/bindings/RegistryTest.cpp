@@ -35,7 +35,8 @@ struct Store : HomeFolder {
     registry.WriteInteger(name, value);
   }
   std::int32_t Read(StringView name) { return TRegIniFile().ReadInteger(Key, name, -1); }
-  /// As another process would find it: the library reads its file anew when the home folder's name changes.
+  /// Makes the library read its file again, as another process would. It does that if the name of the home folder
+  /// changes.
   void Reopen() { ::setenv("HOME", (std::string(std::getenv("HOME")) + "/.").c_str(), 1); }
 };
 
@@ -63,13 +64,13 @@ std::chrono::milliseconds diskTime{0};
 
 }  // namespace
 
-/// Stands before the C library's, for the host's libraries as well: a disk as slow as a test wants it.
+/// Replaces the function of the C library, also for the host's libraries, to simulate a slow disk.
 extern "C" __attribute__((visibility("default"))) int fsync(int file) {
   std::this_thread::sleep_for(diskTime);
   return static_cast<int>(::syscall(SYS_fsync, file));
 }
 
-TEST(Registry, KeepsEveryKindOfValue) {
+TEST(Registry, StoresAllTypesOfValues) {
   Store store;
   const unsigned char bytes[] = {0, 9, 10, 255};
   {
@@ -96,7 +97,7 @@ TEST(Registry, KeepsEveryKindOfValue) {
   EXPECT_FALSE(TRegistry(MachineRoot).KeyExists(Key));
 }
 
-TEST(Registry, DeletesAKeyWithAllBelowIt) {
+TEST(Registry, DeletesAKeyWithItsSubkeys) {
   Store store;
   TRegistry registry;
   for (const StringView key : {u"A\\B\\C", u"A\\D", u"AB"}) ASSERT_TRUE(registry.OpenKey(key, true));
@@ -108,7 +109,7 @@ TEST(Registry, DeletesAKeyWithAllBelowIt) {
   EXPECT_THROW(registry.WriteInteger(u"x", 1), ERegistryException);
 }
 
-TEST(Registry, LosesNothingToDamage) {
+TEST(Registry, LosesNoValuesWhenItsFileIsDamaged) {
   const struct {
     const char* Name;
     void (*Damage)(std::string& text);
@@ -135,11 +136,11 @@ TEST(Registry, LosesNothingToDamage) {
   }
 }
 
-TEST(Registry, LosesNothingWhenTheFilesAreOfDifferentAge) {
+TEST(Registry, LosesNoValuesWhenOneFileIsOutdated) {
   Store store;
   store.Write(u"value", 1);
   const std::string old = ReadText(store.File);
-  // Enough for both files to be written anew.
+  // Enough text to make the library write both files again.
   for (int i = 0; i < 500; ++i) TRegIniFile().WriteString(Key, u"text", String(200, u'x') + IntToText(i));
   store.Write(u"value", 2);
   ASSERT_LT(ReadText(store.File).size(), 100'000u);
@@ -148,12 +149,12 @@ TEST(Registry, LosesNothingWhenTheFilesAreOfDifferentAge) {
   EXPECT_EQ(store.Read(u"value"), 2);
 }
 
-TEST(Registry, SeveralProcessesWriteAtOnce) {
+TEST(Registry, AcceptsWritesFromSeveralProcesses) {
   Store store;
   constexpr int processes = 4, values = 300;
   std::vector<pid_t> children;
   for (int id = 0; id < processes; ++id) {
-    // Long texts make the file grow past the size at which it is written anew.
+    // The long texts make the file grow beyond the size at which it is compacted.
     children.push_back(InAnotherProcess([id] {
       for (int i = 0; i < values; ++i) {
         const bool stored = TRegIniFile().WriteString(Key, u"shared" + IntToText(id), LongText(i)) &&
@@ -167,7 +168,7 @@ TEST(Registry, SeveralProcessesWriteAtOnce) {
   for (int id = 0; id < processes; ++id) {
     for (int i = 0; i < values; ++i) ASSERT_EQ(store.Read(IntToText(id) + u"." + IntToText(i)), i) << id;
   }
-  store.Write(u"last", 1);  // by now the disk had time
+  store.Write(u"last", 1);  // another opportunity to compact the file
   EXPECT_LT(ReadText(store.File).size(), 250'000u);
 }
 
@@ -184,7 +185,7 @@ TEST(Registry, WritesWhileAnotherProcessWaitsForTheDisk) {
   Store store;
   const pid_t other = InAnotherProcess([] {
     diskTime = std::chrono::milliseconds(700);
-    for (int i = 0; i < 400; ++i) {  // twice the size at which the file is written anew
+    for (int i = 0; i < 400; ++i) {  // twice the size at which the file is compacted
       if (!TRegIniFile().WriteString(Key, u"text", LongText(i))) return false;
     }
     return true;
@@ -201,7 +202,7 @@ TEST(Registry, WritesWhileAnotherProcessWaitsForTheDisk) {
   EXPECT_EQ(TRegIniFile().ReadString(Key, u"text", u""), LongText(399));
 }
 
-TEST(Registry, SaysWhenAnotherProcessHoldsTheFile) {
+TEST(Registry, ReportsThatAnotherProcessLocksTheFile) {
   Store store;
   store.Write(u"old", 1);
   const int file = ::open(ToUtf8(store.File).c_str(), O_RDONLY | O_CLOEXEC);
@@ -232,7 +233,7 @@ TEST(MemIniFile, ReadsAndWritesSections) {
   EXPECT_THAT(again.ReadSections(), ElementsAre(u"Main", u"New"));
 }
 
-TEST(LibraryLocator, FindsTheHostsLibrariesFromThisProgram) {
+TEST(LibraryLocator, FindsTheHostsLibraries) {
   Store store;
   EXPECT_TRUE(EndsWithText(GetSharedLibrariesFolder(), u"/Contents/Libs/../Resources/OV/Shared/"));
   String path;
@@ -243,7 +244,7 @@ TEST(LibraryLocator, FindsTheHostsLibrariesFromThisProgram) {
   EXPECT_EQ(GetX64LibraryName(u"a/Foo_X64.dylib"), u"a/Foo_x64.dylib");
 }
 
-TEST(LibraryLocator, SettingsFolderCarriesTheVersion) {
+TEST(LibraryLocator, PutsTheVersionIntoTheSettingsFolder) {
   Store store;
   TRegIniFile().WriteString(u"Software\\Corvalis\\Shared\\Paths", u"Shared data", u"/data");
   EXPECT_EQ(GetHostSettingsFolder(u"", u"21.0", SettingsInSharedData), u"/data/Orvane/Settings/21/");
@@ -251,20 +252,21 @@ TEST(LibraryLocator, SettingsFolderCarriesTheVersion) {
   EXPECT_EQ(GetHostSettingsFolder(u"", u"", SettingsInSharedData | SettingsOfAllVersions), u"/data/Orvane/Settings/");
   EXPECT_EQ(GetHostSettingsFolder(u"", u"", SettingsInSharedData), u"");
 
-  // An engine that says its version itself. In two parts, since this program's own version is looked for below.
+  // An engine that contains its version. The text has two parts, because the search for this program's own version
+  // below must not find it.
   WriteText(store.TemporaryFolder::File(u"OVEngine_x64.dylib"),
             std::string("..Product") + std::string("Version=21, 9, 3\0..", 19));
   EXPECT_EQ(GetHostSettingsFolder(store.TemporaryFolder::File(u""), u"", 0), u"Orvane/Settings/21.9/");
 }
 
-TEST(Version, NormalTextsHaveTwoNumbersAtLeast) {
+TEST(Version, NormalizesToAtLeastTwoNumbers) {
   EXPECT_EQ(NormalizeVersionText(u"5"), u"5.0");
   EXPECT_EQ(NormalizeVersionText(u"5.2.0.0"), u"5.2");
   EXPECT_EQ(NormalizeVersionText(u"5.2.0.7"), u"5.2.0.7");
   EXPECT_EQ(ParseVersionNumber(u"1.x.5.4.9"), (VersionNumber{1, 0, 5, 4}));
 }
 
-TEST(Version, ALibrarySaysItsOwn) {
+TEST(Version, IsReadFromTheLibrary) {
   EXPECT_NE(GetOwnProductVersion(), u"");
   EXPECT_EQ(GetFileProductVersion(GetModuleFileName()), GetOwnProductVersion());
 

@@ -24,13 +24,13 @@ class SignalLibrary : public testing::Test {
 
 }  // namespace
 
-TEST_F(SignalLibrary, SaysWhichPrimitiveIsMissing) {
+TEST_F(SignalLibrary, ReportsAMissingPrimitive) {
   void* slot = &slot;
   testing::internal::CaptureStdout();
   EXPECT_FALSE(LoadIppFunction(slot, "ippsNothing_32f", false));
   EXPECT_EQ(testing::internal::GetCapturedStdout(), "IPP function not found: ippsNothing_32f\n");
   EXPECT_EQ(slot, nullptr);
-  EXPECT_TRUE(BindIppLibrary()) << "the outcome of the first binding stays";
+  EXPECT_TRUE(BindIppLibrary()) << "the result of the first binding is kept";
   EXPECT_NE(GetIppLibraryHandle(), nullptr);
 }
 
@@ -144,7 +144,7 @@ void CheckTransform(double tolerance) {
 
 }  // namespace
 
-TEST_F(SignalLibrary, TransformsThereAndBack) {
+TEST_F(SignalLibrary, TransformsForwardAndBack) {
   CheckTransform<float, IppsFFTSpec_R_32f, ippsFFTGetSize_R_32f, ippsFFTInit_R_32f, ippsFFTFwd_RToPack_32f,
                  ippsFFTInv_PackToR_32f>(1e-6);
   CheckTransform<double, IppsFFTSpec_R_64f, ippsFFTGetSize_R_64f, ippsFFTInit_R_64f, ippsFFTFwd_RToPack_64f,
@@ -158,7 +158,7 @@ TEST_F(SignalLibrary, TransformsThereAndBack) {
 TEST_F(SignalLibrary, ComposesAndPremultipliesPixels) {
   Bytes white(8, 255), mixed(8);
   ippiAlphaCompC_8u_C4R(white.data(), 8, 100, white.data(), 8, 255, mixed.data(), 8, {2, 1}, ippAlphaOver);
-  EXPECT_EQ(mixed, white) << "no alpha darkens equal colours";
+  EXPECT_EQ(mixed, white) << "equal colours stay the same with any alpha";
   const Bytes red = {0, 0, 200, 255}, blue = {100, 0, 0, 255};
   ippiAlphaCompC_8u_C4R(red.data(), 4, 51, blue.data(), 4, 255, mixed.data(), 4, {1, 1}, ippAlphaOver);
   EXPECT_EQ(Bytes(mixed.begin(), mixed.begin() + 4), (Bytes{80, 0, 40, 255}));
@@ -172,7 +172,7 @@ TEST_F(SignalLibrary, ComposesAndPremultipliesPixels) {
   EXPECT_EQ(straight, (Bytes{138, 70, 31, 255}));
 }
 
-TEST_F(SignalLibrary, PutsBordersAroundAnImage) {
+TEST_F(SignalLibrary, AddsBordersToAnImage) {
   const Bytes image = {1, 1, 1, 1, 2, 2, 2, 2};
   Bytes grown(4 * 4 * 3);
   auto firsts = [&] {
@@ -218,7 +218,7 @@ TEST_F(SignalLibrary, ResizesWithEveryInterpolation) {
   };
   EXPECT_EQ(resize({10, 20, 30}, 6, IPPI_INTER_NN), (Bytes{10, 10, 20, 20, 30, 30}));
   EXPECT_EQ(resize({10, 20, 30, 50}, 2, IPPI_INTER_SUPER), (Bytes{15, 40}));
-  EXPECT_EQ(resize({0, 90, 90}, 2, IPPI_INTER_SUPER), (Bytes{30, 90})) << "pixels count by their share";
+  EXPECT_EQ(resize({0, 90, 90}, 2, IPPI_INTER_SUPER), (Bytes{30, 90})) << "pixels are weighted by their coverage";
   EXPECT_EQ(resize({0, 80}, 4, IPPI_INTER_LINEAR), (Bytes{0, 20, 60, 80}));
   for (int interpolation : {IPPI_INTER_CUBIC, IPPI_INTER_LANCZOS, IPPI_INTER_SUPER}) {
     EXPECT_EQ(resize(Bytes(5, 200), 13, interpolation), Bytes(13, 200)) << interpolation;
@@ -231,7 +231,7 @@ TEST_F(SignalLibrary, ResizesWithEveryInterpolation) {
 }
 
 TEST_F(SignalLibrary, WarpsQuadrangles) {
-  // Four pixels, turned by a quarter to the right.
+  // Four pixels, rotated clockwise by 90 degrees.
   const Bytes image = {1, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3, 4, 4, 4, 4};
   const double whole[4][2] = {{0, 0}, {2, 0}, {2, 2}, {0, 2}}, turned[4][2] = {{2, 0}, {2, 2}, {0, 2}, {0, 0}};
   for (auto warp : {ippiWarpAffineQuad_8u_C4R, ippiWarpPerspectiveQuad_8u_C4R}) {

@@ -42,7 +42,7 @@ TEST(ThreadBank, RunsEachJobOnceInItsOwnSlot) {
   EXPECT_EQ(sum, expected);
 }
 
-TEST(ThreadBank, SeveralClientsRunAtOnceAndInsideEachOther) {
+TEST(ThreadBank, SupportsParallelAndNestedClients) {
   static std::atomic<int> inner;
   inner = 0;
   const auto outer = [](void*, ThreadSlot*) {
@@ -63,11 +63,11 @@ TEST(ThreadBank, SeveralClientsRunAtOnceAndInsideEachOther) {
   EXPECT_EQ(inner, jobs * 50);
 }
 
-TEST(ThreadBank, EndsWhileItsThreadsStillStart) {
+TEST(ThreadBank, CanBeReleasedWhileItsThreadsStart) {
   for (int i = 0; i < 200; ++i) Client([](void*, ThreadSlot*) {}, nullptr);
 }
 
-TEST(ThreadBank, ReleasesNothingWhenNothingWasAcquired) {
+TEST(ThreadBank, AcceptsNullOnRelease) {
   ThreadBlock* block = nullptr;
   IThreadBank* bank = nullptr;
   ReleaseThreadBank(bank, block);

@@ -25,7 +25,7 @@ class VectorRendererTest : public testing::Test {
     ASSERT_TRUE(StartSignalLibrary());
     ASSERT_TRUE(BindVectorEngineFactory());
     renderer_ = VectorCreateInstance(nullptr);
-    // As a window is painted: only the clip box says where the pixels end.
+    // Attach the pixels as for a window, where only the clip box limits them.
     constexpr int unlimited = std::numeric_limits<int>::max();
     renderer_->AttachPixels(pixels_.data(), unlimited, unlimited, Size * 4);
     renderer_->SetClipBox(0, 0, Size, Size);
@@ -63,7 +63,7 @@ Shape RoundedRectangle(double left, double top, double right, double bottom, dou
   };
 }
 
-/// The first shape without the second, which lies inside it.
+/// Returns the outer shape without the inner one.
 Shape Without(Shape outer, Shape inner) {
   return [=](double y) -> Row {
     const Row whole = outer(y), hole = inner(y);
@@ -72,7 +72,7 @@ Shape Without(Shape outer, Shape inner) {
   };
 }
 
-double TrueShare(const Shape& shape, int x, int y) {
+double ExpectedCoverage(const Shape& shape, int x, int y) {
   constexpr int lines = 200;
   double sum = 0;
   for (int i = 0; i < lines; ++i) {
@@ -83,7 +83,7 @@ double TrueShare(const Shape& shape, int x, int y) {
   return sum / lines;
 }
 
-/// A rectangle with quarter circles at its corners, as the toolkit draws it.
+/// Adds a rectangle with quarter circles at its corners, as the toolkit draws it.
 void AddRounded(VectorRenderer& r, double left, double top, double right, double bottom, double radius) {
   const double k = radius * 0.44771525263786316;
   r.BeginPath();
@@ -100,7 +100,7 @@ void AddRounded(VectorRenderer& r, double left, double top, double right, double
 
 }  // namespace
 
-TEST_F(VectorRendererTest, CoversPixelsByTheirTrueShare) {
+TEST_F(VectorRendererTest, CoversPixelsAccurately) {
   struct Case {
     std::string Name;
     std::function<void(VectorRenderer&)> Draw;
@@ -140,7 +140,8 @@ TEST_F(VectorRendererTest, CoversPixelsByTheirTrueShare) {
     test.Draw(*renderer_);
     for (int y = 0; y < Size; ++y) {
       for (int x = 0; x < Size; ++x) {
-        ASSERT_NEAR(Level(x, y), 255 * TrueShare(test.Expected, x, y), 3) << test.Name << " at " << x << ", " << y;
+        ASSERT_NEAR(Level(x, y), 255 * ExpectedCoverage(test.Expected, x, y), 3)
+            << test.Name << " at " << x << ", " << y;
       }
     }
   }
@@ -161,7 +162,7 @@ TEST_F(VectorRendererTest, DrawsOnlyInsideItsClipBox) {
   }
 }
 
-TEST_F(VectorRendererTest, TakesThePathThroughTheTransformWhenItIsDrawn) {
+TEST_F(VectorRendererTest, TransformsThePathWhenItIsDrawn) {
   renderer_->SetFillColor(White);
   renderer_->BeginPath();
   for (const auto& [x, y] : {std::pair{0, 0}, {10, 0}, {10, 4}, {0, 4}}) {
@@ -206,7 +207,7 @@ TEST_F(VectorRendererTest, FillsWithGradients) {
   EXPECT_EQ(red(24, 40), 255);
 }
 
-TEST_F(VectorRendererTest, BlendsAsItsModeSays) {
+TEST_F(VectorRendererTest, BlendsAccordingToItsMode) {
   struct Case {
     int Mode;
     std::uint32_t Below, Color, Result;  // Color has red in its lowest byte
@@ -232,7 +233,7 @@ TEST_F(VectorRendererTest, BlendsAsItsModeSays) {
   }
 }
 
-TEST_F(VectorRendererTest, EndsAndCornersOfLines) {
+TEST_F(VectorRendererTest, DrawsCapsAndJoins) {
   auto area = [&](auto draw) {
     Clear();
     draw();
@@ -264,13 +265,13 @@ TEST_F(VectorRendererTest, EndsAndCornersOfLines) {
   }
 }
 
-TEST_F(VectorRendererTest, ABandInsideAPathStaysInsideAtItsTips) {
+TEST_F(VectorRendererTest, KeepsABandInsideThePathAtItsTips) {
   renderer_->BeginPath();
   renderer_->MoveTo(4, 10);
   renderer_->HorLineTo(44);
   renderer_->LineTo(44, 30);
   renderer_->HorLineTo(20);
-  renderer_->CubicTo(20, 18, 12, 10, 4, 10);  // arrives along the first line
+  renderer_->CubicTo(20, 18, 12, 10, 4, 10);  // ends in the direction of the first line
   renderer_->ClosePath();
   renderer_->SetLineColor(White);
   renderer_->SetStrokeWidths(0, 2);
@@ -280,10 +281,10 @@ TEST_F(VectorRendererTest, ABandInsideAPathStaysInsideAtItsTips) {
   EXPECT_EQ(At(30, 11), White);
 }
 
-TEST_F(VectorRendererTest, ABandLeavesTheMiddleFreeBetweenSidesThatCurveIn) {
+TEST_F(VectorRendererTest, KeepsTheMiddleFreeBetweenConcaveSides) {
   renderer_->BeginPath();
   renderer_->MoveTo(12, 24);
-  renderer_->CubicTo(12, 13, 8, 4, 4, 4);  // the corners are tips
+  renderer_->CubicTo(12, 13, 8, 4, 4, 4);  // the corners are sharp
   renderer_->HorLineTo(44);
   renderer_->CubicTo(40, 4, 36, 13, 36, 24);
   renderer_->CubicTo(36, 35, 40, 44, 44, 44);
@@ -301,7 +302,7 @@ TEST_F(VectorRendererTest, ABandLeavesTheMiddleFreeBetweenSidesThatCurveIn) {
   }
 }
 
-TEST_F(VectorRendererTest, SurvivesStrangeNumbers) {
+TEST_F(VectorRendererTest, SurvivesNanAndInfiniteCoordinates) {
   const double none = std::nan(""), endless = std::numeric_limits<double>::infinity();
   renderer_->SetLineColor(White);
   for (double x : {none, endless, -endless, 1e300, 0.0}) {
@@ -322,9 +323,9 @@ TEST_F(VectorRendererTest, SurvivesStrangeNumbers) {
   EXPECT_FALSE(renderer_->HitTest(none, 0, 0));
 }
 
-/// Where such a line leaves the clip box, the last digits of its slope are worth pixels: the address sanitizer sees
-/// when it is followed further.
-TEST_F(VectorRendererTest, FollowsVeryLongLinesNoFurtherThanItsClipBox) {
+/// The slope of such a line is imprecise. At the edge of the clip box, the error is several pixels. The address
+/// sanitizer detects if the renderer follows the line beyond the box.
+TEST_F(VectorRendererTest, ClipsVeryLongLines) {
   for (const double far : {1e13, 1e14, 1e15, 1e16, 1e18}) {
     for (double y = -2; y < Size; y += 0.01) {
       renderer_->BeginPath();

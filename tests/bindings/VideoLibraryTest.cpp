@@ -10,7 +10,7 @@
 
 using namespace meshlo;
 
-TEST(VideoLibrary, DecodesTheSoundOfMediaFilesOnAThreadOfItsOwn) {
+TEST(VideoLibrary, DecodesAudioOnItsOwnThread) {
   ASSERT_TRUE(LoadCVVideoLibrary());
   const TemporaryFolder folder;
   CVVideoDecoder* const decoder = CVVideo_createDecoder();
@@ -34,7 +34,7 @@ TEST(VideoLibrary, DecodesTheSoundOfMediaFilesOnAThreadOfItsOwn) {
     EXPECT_DOUBLE_EQ(CVVideo_getPlaybackPosition(decoder), 1.5);
     CVVideo_closeFile(decoder);
     ASSERT_EQ(sound.size(), 2 * frames);
-    // The MP3 encoder takes five hundredths off.
+    // The MP3 encoder reduces the level by about 5 percent.
     EXPECT_NEAR(ToneLevel(sound, 2), 0.5, 0.03);
     const double right = channels == 1 ? 0.5 : 0.25;
     EXPECT_NEAR(ToneLevel(std::span(sound).subspan(1), 2), right, right * 0.06);

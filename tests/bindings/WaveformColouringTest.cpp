@@ -8,7 +8,7 @@
 
 using namespace meshlo;
 
-TEST(WaveformColouring, TellsBassFromTreble) {
+TEST(WaveformColouring, DistinguishesBassFromTreble) {
   IWaveformColouring* const colouring = CreateWaveformColouring();
   ASSERT_NE(colouring, nullptr);
   colouring->Initialise(44100);

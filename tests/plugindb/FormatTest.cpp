@@ -54,7 +54,7 @@ TEST(PluginFormats, AreFoundByKind) {
   }
 }
 
-TEST(PluginFormats, LeaveTheUsersOwnFoldersAlone) {
+TEST(PluginFormats, RejectGeneralFoldersOfTheUser) {
   const HomeFolder home;
   const TPluginFormat& vst = *PluginFormats().FindFormatById(PluginKind::Vst2Effect);
   const String folder = GetHomeFolder();
@@ -105,7 +105,7 @@ TEST(PluginFormats, ListLibrariesAndBundles) {
   EXPECT_EQ(identity.Kind, PluginKind::None);
 }
 
-TEST(PluginFormats, TellWhetherTwoFilesAreOnePlugin) {
+TEST(PluginFormats, DetectFilesOfTheSamePlugin) {
   const TPluginFormatVST2 vst2;
   const TPluginFormatVST3 vst3;
   const TPluginFormatOV native;
@@ -140,7 +140,7 @@ TEST(PluginFormats, TellWhetherTwoFilesAreOnePlugin) {
   EXPECT_FALSE(vst2.IsSameFile(Plugin(0, u"/A"), Plugin(4, u"/a")));
 }
 
-TEST(PluginFormats, KnowTheHostsOwnPlugins) {
+TEST(PluginFormats, FindTheHostsOwnPlugins) {
   const TemporaryFolder folder;
   const fs::path effects = folder.Path() / "Plugins/Vantic/Effects";
   Copy(TestPluginFile("Gain"), effects / "Gain/Gain_x64.dylib");
@@ -166,7 +166,7 @@ TEST(PluginFormats, KnowTheHostsOwnPlugins) {
   const String folders[] = {place};
   EXPECT_EQ(native.LocatePluginFile(folders, files[0], identity), files[0].FileName);
   files[0].Name = u"../Effects/Gain";
-  EXPECT_EQ(native.LocatePluginFile(folders, files[0], identity), u"") << "names come from projects";
+  EXPECT_EQ(native.LocatePluginFile(folders, files[0], identity), u"") << "names from projects are not trusted";
 }
 
 TEST(PluginFormats, CanComeFromLibraries) {
@@ -177,7 +177,8 @@ TEST(PluginFormats, CanComeFromLibraries) {
   EXPECT_EQ(ListFormatLibraries(folder.File(u"")).size(), 2u);
   for (int i = 0; i < 2; ++i) InitGenericFormats(folder.File(u""), true);
 
-  EXPECT_EQ(PluginFormats().FindFormatForKind(PluginKind::NativeEffect)->Name, u"OV") << "taken already";
+  EXPECT_EQ(PluginFormats().FindFormatForKind(PluginKind::NativeEffect)->Name, u"OV")
+      << "the identifier is already in use";
   TPluginFormat* format = PluginFormats().FindFormatForKind(PluginKind::AudioUnitGenerator);
   ASSERT_TRUE(format);
   EXPECT_EQ(format->Name, u"Level format");
@@ -195,7 +196,7 @@ TEST(PluginFormats, CanComeFromLibraries) {
   EndPluginFormats();
 }
 
-TEST(PluginManager, GetsQuotedTexts) {
+TEST(PluginManager, ReceivesQuotedParameters) {
   EXPECT_EQ(BuildManagerCommandLine(true, u"/Host/", u"My \"host\"", u"/missing"),
             u"-ovpath \"/Host/\" -ovcaption \"My \"\"host\"\"\" -deepscan");
 }

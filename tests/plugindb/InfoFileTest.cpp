@@ -26,7 +26,7 @@ class InfoFileTest : public testing::Test {
 
 }  // namespace
 
-TEST_F(InfoFileTest, KeepsAllThatIsKnown) {
+TEST_F(InfoFileTest, KeepsAllProperties) {
   auto file = std::make_unique<TPluginFileInfo>();
   file->Name = u"Delay = 2\nlines";
   file->FileName = places_.Host + u"Plugins/VST/Delay.so";
@@ -71,14 +71,14 @@ TEST_F(InfoFileTest, KeepsAllThatIsKnown) {
   EXPECT_EQ(b.Category, a.Category);
 }
 
-TEST_F(InfoFileTest, ReadsWhatOthersWrote) {
+TEST_F(InfoFileTest, ReadsFilesOfOtherPrograms) {
   const std::string file = "ps_file_filename_0=/a.so\nps_file_plugclass_0=0\n";
   const auto plugin = Read(
       "fileversion=2\n'ps_name=remark\nps_name =blank\nPS_Name=\nps_NAME=Delay\nps_name=Later\nps_files=9999999\n" +
       file + "ps_file_size_0=many\nps_file_guid_0={no}\nps_file_type_0=7\nps_file_filename_1=/b.so\n");
   ASSERT_TRUE(plugin);
   EXPECT_EQ(plugin->Name, u"Delay");
-  EXPECT_EQ(plugin->FileCount(), 1) << "a file without a kind counts for nothing";
+  EXPECT_EQ(plugin->FileCount(), 1) << "a file without a kind is ignored";
   EXPECT_EQ(plugin->BestFile().Size, 0);
   EXPECT_EQ(plugin->BestFile().PlugType, PluginType::Unknown);
   EXPECT_EQ(plugin->BestFile().BitSize, PluginBits::Bits32);
@@ -104,7 +104,7 @@ TEST_F(InfoFileTest, ReadsTheFirstVersion) {
   EXPECT_EQ(vst3->Vendor, u"Me");
 }
 
-TEST_F(InfoFileTest, FindsTheStateFileBesideItself) {
+TEST_F(InfoFileTest, FindsTheStateFileNextToIt) {
   ReplaceFile(folder_.File(u"a.ovs"), {});
   Read("fileversion=2\nps_files=1\nps_presetfilename=/gone.ovs\nps_file_plugclass_0=0\n");
   EXPECT_EQ(ReadPluginInfoFile(path_, places_, true)->StateFileName, folder_.File(u"a.ovs"));

@@ -47,7 +47,7 @@ class InstalledPluginListTest : public testing::Test {
     for (const auto& plugin : list.Plugins()) names.push_back(ToUtf8(plugin->Name));
     return names;
   }
-  /// Of the files below "Installed/", without those that describe.
+  /// Returns the state files below "Installed/", without their extensions.
   std::vector<std::string> Stored() const {
     TStringList files;
     const String extension[] = {u".OVS"};
@@ -63,7 +63,7 @@ class InstalledPluginListTest : public testing::Test {
   TInstalledPluginList list_;
 };
 
-/// Writing beyond it fails as on a full disk.
+/// Makes files fail to grow beyond this size, as on a full disk. Returns the old limit.
 rlimit LimitFileSize(rlim_t bytes) {
   std::signal(SIGXFSZ, SIG_IGN);
   rlimit old{};
@@ -75,7 +75,7 @@ rlimit LimitFileSize(rlim_t bytes) {
 
 }  // namespace
 
-TEST_F(InstalledPluginListTest, JoinsTheFilesOfOnePlugin) {
+TEST_F(InstalledPluginListTest, CombinesTheFilesOfOnePlugin) {
   TPluginFileInfo old = Plugin(u"Delay", u"/a/Delay.so", 0, ScanFlag::Verified, 5),
                   latest = Plugin(u"Delay", u"/b/Delay.vst3", 7);
   latest.GUID = old.GetGUID();
@@ -91,7 +91,7 @@ TEST_F(InstalledPluginListTest, JoinsTheFilesOfOnePlugin) {
   EXPECT_EQ(list_.FindPluginWithFile(other), list_.Plugins()[1].get());
 }
 
-TEST_F(InstalledPluginListTest, GivesEachPluginANameOfItsOwn) {
+TEST_F(InstalledPluginListTest, GivesEachPluginAUniqueName) {
   const struct {
     std::vector<TPluginFileInfo> Files;
     std::vector<std::string> Names;
@@ -115,7 +115,7 @@ TEST_F(InstalledPluginListTest, GivesEachPluginANameOfItsOwn) {
   }
 }
 
-TEST_F(InstalledPluginListTest, StoresWhatItLoadsAgain) {
+TEST_F(InstalledPluginListTest, LoadsStoredPlugins) {
   Add({Plugin(u"Delay", u"/a/Delay.so", 0, ScanFlag::Verified | ScanFlag::New, 5),
        Plugin(u"Synth", u"/a/Synth.vst3", 8), Plugin(u"Unknown", u"/a/Unknown.so", 0, 0),
        Plugin(u"Gain", u"/Host/Gain/Gain_x64.dylib", 2), Plugin(u"Broken", u"/a/Broken.so", 0, ScanFlag::Failed)});
@@ -141,7 +141,7 @@ TEST_F(InstalledPluginListTest, StoresWhatItLoadsAgain) {
   EXPECT_EQ(ids.ReadString(u"VST:64:5"), u"Effects/VST/Delay.NFO");
 }
 
-TEST_F(InstalledPluginListTest, OthersFindAllWhileItIsStored) {
+TEST_F(InstalledPluginListTest, CanBeReadWhileItIsStored) {
   constexpr std::size_t count = 100;
   std::vector<TPluginFileInfo> files;
   for (std::size_t i = 0; i < count; ++i) {
@@ -162,7 +162,7 @@ TEST_F(InstalledPluginListTest, OthersFindAllWhileItIsStored) {
   }
 }
 
-TEST_F(InstalledPluginListTest, LeavesTheDatabaseAloneWhenItCannotBeWritten) {
+TEST_F(InstalledPluginListTest, KeepsTheDatabaseWhenWritingFails) {
   Add({Plugin(u"Delay", u"/a/Delay.so"), Plugin(u"Echo", u"/a/Echo.so")});
   list_.StoreAll();
   const rlimit old = LimitFileSize(100);
@@ -202,10 +202,10 @@ TEST_F(InstalledPluginListTest, WritesStateFilesThatAddThePlugin) {
   ForceDirectories(list_.DefaultStatesFolder);
   ReplaceFile(list_.DefaultStatesFolder + u"Gain.ovs", std::as_bytes(std::span(ready)));
   list_.StoreAll();
-  EXPECT_EQ(FileSizeByName(list_.Plugins()[1]->StateFileName), 5) << "the host has its own";
+  EXPECT_EQ(FileSizeByName(list_.Plugins()[1]->StateFileName), 5) << "the host's own state file is copied";
 }
 
-TEST(DatabaseCopy, BringsWhatTheHostShipsOnce) {
+TEST(DatabaseCopy, CopiesTheHostsFilesOnce) {
   const TemporaryFolder folder;
   const auto write = [&folder](StringView path) {
     ForceDirectories(ExtractFilePath(folder.File(path)));
@@ -233,5 +233,5 @@ TEST(DatabaseCopy, BringsWhatTheHostShipsOnce) {
   EXPECT_TRUE(copy.Run());
   EXPECT_TRUE(exists(u"User/Effects/New/Plate.ovs") && exists(u"User/Effects/New/Plate.nfo"));
   DeleteFolderTree(folder.File(u"User/Effects/New"));
-  EXPECT_FALSE(copy.Run()) << "the user did not want it";
+  EXPECT_FALSE(copy.Run()) << "the user has deleted it";
 }

@@ -21,7 +21,7 @@ class LocatorTest : public testing::Test {
     list_.Folders = {database_, folders_.Host};
   }
 
-  /// The path below the home folder, and the rest as it is.
+  /// Returns the result, with short names for the home folder and the host's folder.
   std::string Locate(StringView info, std::int32_t kind = PluginKind::None) {
     const String found = LocatePlugin(database_, paths_, info, PluginBits::Bits64, kind);
     const String home = folders_.File(u"");
@@ -70,16 +70,16 @@ TEST_F(LocatorTest, FindsNativePlugins) {
   EXPECT_FALSE(IsInstalledPlugin(u"Vantic Wrapper", 3, folders_.Host + u"Plugins/Vantic/Effects/" + ToUtf16(file)));
 }
 
-TEST_F(LocatorTest, FindsByIdentifierWhatHasAnotherNameNow) {
+TEST_F(LocatorTest, FindsRenamedPluginsByIdentifier) {
   folders_.Add("New name");
   Store({Plugin(u".vst/New name.so", 0, 1234)});
   EXPECT_THAT(Locate(u"Old.dll|vstid=1234"), testing::StartsWith("~/.vst/New name.so|class=0|magic=1234"));
-  EXPECT_EQ(Locate(u"Delay.dll"), "~/.vst/New name.so") << "by the name that the database gave it";
+  EXPECT_EQ(Locate(u"Delay.dll"), "~/.vst/New name.so") << "found by its name in the database";
   fs::remove(folders_.Path() / ".vst/New name.so");
-  EXPECT_EQ(Locate(u"Old.dll|vstid=1234"), "") << "the database is behind";
+  EXPECT_EQ(Locate(u"Old.dll|vstid=1234"), "") << "the database is outdated";
 }
 
-TEST_F(LocatorTest, TakesNoOtherPluginThatHasTheOldName) {
+TEST_F(LocatorTest, RejectsOtherPluginsWithTheOldName) {
   for (const char* name : {"Old", "New"}) folders_.Add(name);
   Store({Plugin(u".vst/Old.so", 0, 1), Plugin(u".vst/New.so", 0, 2)});
   for (const String& path : {String(u"C:\\VST\\Old.dll"), folders_.File(u".vst/Old.so")}) {
@@ -89,17 +89,17 @@ TEST_F(LocatorTest, TakesNoOtherPluginThatHasTheOldName) {
   }
 }
 
-TEST_F(LocatorTest, TakesNoOtherPluginFromAnOldListOfIdentifiers) {
+TEST_F(LocatorTest, RejectsOtherPluginsFromAnOutdatedList) {
   for (const char* name : {"One", "Two"}) folders_.Add(name);
   Store({Plugin(u".vst/One.so", 0, 1)});
   list_.Clear();
   std::vector<TPluginFileInfo> latest{Plugin(u".vst/Two.so", 0, 2)};
   list_.AddPluginFiles(latest, 0);
-  list_.StoreAll();  // and then the disk was full
+  list_.StoreAll();  // the list of identifiers stays old, as if the disk was full
   EXPECT_EQ(Locate(u"Old.dll|vstid=1"), "");
 }
 
-TEST_F(LocatorTest, TakesNoOtherPluginFromAnOldFileOfAnIdentifier) {
+TEST_F(LocatorTest, RejectsOtherPluginsFromAnOutdatedIdentifierFile) {
   folders_.Add("Two");
   Store({Plugin(u".vst/Two.so", 0, 2)});
   const fs::path installed = ToUtf8(list_.InstalledFolder()), ids = installed / "Plugin IDs/VST";
@@ -117,7 +117,7 @@ TEST_F(LocatorTest, FindsTheVst3VersionOfAPlugin) {
   const std::string expected = "~/.vst3/Latest.vst3|class=7|guid=" + ToUtf8(GuidToText(latest.GUID));
   EXPECT_EQ(Locate(u"Old.dll|name=Delay|vstid=1234"), expected);
 
-  // Hosts also keep a file for each identifier. It may be left from another plug-in.
+  // The host also has a file for each identifier. It may be left over from another plug-in.
   const fs::path installed = ToUtf8(list_.InstalledFolder()), ids = installed / "Plugin IDs/VST";
   fs::create_directories(ids);
   for (const char* id : {"1234 [64bit].NFO", "99 [64bit].NFO"})
@@ -126,7 +126,7 @@ TEST_F(LocatorTest, FindsTheVst3VersionOfAPlugin) {
   EXPECT_EQ(Locate(u"Old.dll|vstid=99"), "");
   EXPECT_EQ(Locate(u"Old.dll|vstid=98"), "");
 
-  // With a class that does not hold the identifier, the file's word counts, unless the database knows better.
+  // If the class does not contain the identifier, the file is trusted, unless the database has other information.
   list_.Clear();
   latest.GUID = {1, 2, 3};
   Store({latest});
@@ -138,7 +138,7 @@ TEST_F(LocatorTest, FindsTheVst3VersionOfAPlugin) {
   EXPECT_EQ(Locate(u"Old.dll|vstid=99"), "");
 }
 
-TEST_F(LocatorTest, RenewsOldIdentifiersOfAudioUnits) {
+TEST_F(LocatorTest, ConvertsOldIdentifiersOfAudioUnits) {
   struct AudioUnits : TPluginFormat {
     AudioUnits() : TPluginFormat(u"AU", PluginKind::AudioUnitEffect, FormatFlag::HasIdentifiers) {}
     bool IsSamePlugin(TPluginFileInfo&, TPluginFileInfo&, unsigned) const override { return false; }
@@ -163,7 +163,7 @@ TEST_F(LocatorTest, RenewsOldIdentifiersOfAudioUnits) {
   EndPluginFormats();
 }
 
-TEST(PluginID, IsATextWithFields) {
+TEST(PluginID, ConvertsToAndFromText) {
   TPluginIdentity identity;
   EXPECT_EQ(ParsePluginID(u"/a/b.so", identity), u"/a/b.so");
   EXPECT_EQ(identity.Kind, PluginKind::None);

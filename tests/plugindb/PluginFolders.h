@@ -7,7 +7,7 @@
 #include "support/HomeFolder.h"
 #include "support/Paths.h"
 
-/// A user's home with VST 2 plug-ins of its own, and the host's folder. No other plug-ins are looked at.
+/// A temporary home folder for VST 2 plug-ins, and the host's folder. LimitTo excludes the plug-ins of the system.
 class PluginFolders : public HomeFolder {
  public:
   const meshlo::String Host = meshlo::ToUtf16(PluginsDir().substr(0, PluginsDir().rfind("Plugins/")));
@@ -15,7 +15,7 @@ class PluginFolders : public HomeFolder {
 
   PluginFolders() { std::filesystem::create_directories(Path() / ".vst"); }
 
-  /// A plug-in that behaves as its name says.
+  /// Adds a plug-in that behaves as its name says.
   void Add(const std::string& name) const {
     std::filesystem::copy(TestPluginsDir() + "/Vst2Named.so", Path() / ".vst" / (name + ".so"));
   }

@@ -16,7 +16,7 @@ std::unique_ptr<TPluginFileInfo> File(std::int32_t kind, std::uint8_t bitSize,
   return file;
 }
 
-TEST(PluginKinds, KnowsFamiliesNamesAndFolders) {
+TEST(PluginKinds, HaveFamiliesNamesAndFolders) {
   EXPECT_EQ(KindName(3, true), u"OV");
   EXPECT_EQ(KindName(3, false), u"OV (gen)");
   EXPECT_EQ(KindName(6, false), u"");
@@ -65,7 +65,7 @@ TEST(PluginKinds, DerivesTheClassIdOfAVst2Plugin) {
   EXPECT_TRUE(IsEmptyGuid(again));
 }
 
-TEST(DatabasePaths, PutsStoredPathsBelowThisMachinesFolder) {
+TEST(DatabasePaths, ConvertsPathsOfOtherMachines) {
   EXPECT_EQ(ResolveInstalledPath(u"/db", u"/DB/installed/Effects/A.ovs"), u"/db/Installed/Effects/A.ovs");
   EXPECT_EQ(ResolveInstalledPath(u"/db/", u"Effects/A.ovs"), u"/db/Installed/Effects/A.ovs");
   EXPECT_EQ(VerifiedIDKey(u"id", 8, PluginBits::Bits64), u"VST3:64:id");

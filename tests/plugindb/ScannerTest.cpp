@@ -35,13 +35,13 @@ class ScannerTest : public testing::Test {
     };
   }
 
-  /// The names of the plug-ins that were loaded.
+  /// Returns the names of the plug-ins that were loaded.
   std::vector<std::string> Scan(unsigned options = Usual) {
     loaded_.clear();
     scanner_.Scan(options);
     return loaded_;
   }
-  /// Flags by name, as stored.
+  /// Returns the stored flags of each plug-in, by name.
   std::map<std::string, int> Stored() {
     scanner_.Installed.Clear();
     scanner_.Installed.LoadExisting();
@@ -58,7 +58,7 @@ class ScannerTest : public testing::Test {
 
 }  // namespace
 
-TEST_F(ScannerTest, OutlivesWhateverPluginsDo) {
+TEST_F(ScannerTest, SurvivesFailingPlugins) {
   for (const char* name : {"Crash", "Hang", "Exit", "Abort", "Refuse", "Shell", "Synth", "Delay"}) folders_.Add(name);
   std::vector<std::string> problems;
   scanner_.OnVerifyFailed = [&](const TPluginFileInfo& file, const String&) { problems.push_back(ToUtf8(file.Name)); };
@@ -75,7 +75,7 @@ TEST_F(ScannerTest, OutlivesWhateverPluginsDo) {
   EXPECT_FALSE(FileExistsNotDir(Installed(u"Effects/VST/The Synth.ovs")));
 }
 
-TEST_F(ScannerTest, LoadsOnlyWhatIsNewOrChanged) {
+TEST_F(ScannerTest, LoadsOnlyNewAndChangedPlugins) {
   for (const char* name : {"Refuse", "Shell", "Delay"}) folders_.Add(name);
   EXPECT_THAT(Scan(ScanOption::Store), IsEmpty());
   EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Refuse", 0), Pair("Shell", 0), Pair("Delay", 0)));
@@ -96,13 +96,14 @@ TEST_F(ScannerTest, LoadsOnlyWhatIsNewOrChanged) {
   EXPECT_TRUE(DirectoryExists(Installed(u"Effects")));
 }
 
-TEST_F(ScannerTest, ReadsDamagedNamesAnewWhenItReloads) {
+TEST_F(ScannerTest, RepairsDamagedNamesOnReload) {
   folders_.Add("Delay");
   Scan();
   const String info = Installed(u"Effects/VST/The Delay.nfo");
   TNFOFile damaged(info), whole(info);
   whole.Load();
-  for (const StringView key : {u"ps_name", u"ps_file_name_0"}) damaged.WriteString(key, u"Th~~De");  // the first counts
+  // The first line of each key is used.
+  for (const StringView key : {u"ps_name", u"ps_file_name_0"}) damaged.WriteString(key, u"Th~~De");
   for (const auto& line : whole.Lines()) damaged.Lines().Add(line.Text);
   damaged.Save();
   EXPECT_THAT(Scan(), IsEmpty());
@@ -111,7 +112,7 @@ TEST_F(ScannerTest, ReadsDamagedNamesAnewWhenItReloads) {
   EXPECT_EQ(scanner_.Installed.Plugins()[0]->Name, u"The Delay");
 }
 
-TEST_F(ScannerTest, KnowsAPluginOnceThoughLinksLeadToIt) {
+TEST_F(ScannerTest, ListsAPluginOnceDespiteLinks) {
   folders_.Add("Delay");
   std::filesystem::create_directory_symlink(folders_.Path() / ".vst", folders_.Path() / "linked");
   scanner_.SearchPaths.AddPath({folders_.File(u"linked"), PluginKind::Vst2Effect});
@@ -121,7 +122,7 @@ TEST_F(ScannerTest, KnowsAPluginOnceThoughLinksLeadToIt) {
   EXPECT_THAT(Stored(), ElementsAre(Pair("The Delay", ScanFlag::Verified)));
 }
 
-TEST_F(ScannerTest, FindsAPluginAgainByAnotherLink) {
+TEST_F(ScannerTest, FindsAPluginThroughAnotherLink) {
   folders_.Add("Delay");
   std::filesystem::create_directory_symlink(folders_.Path() / ".vst", folders_.Path() / "linked");
   Scan(ScanOption::Store);
@@ -131,7 +132,7 @@ TEST_F(ScannerTest, FindsAPluginAgainByAnotherLink) {
   EXPECT_THAT(Stored(), ElementsAre(Pair("Delay", 0)));
 }
 
-TEST_F(ScannerTest, KnowsALibraryInEachOfItsFormats) {
+TEST_F(ScannerTest, ListsALibraryInEachOfItsFormats) {
   folders_.Add("Delay");
   std::filesystem::create_symlink("Delay.so", folders_.Path() / ".vst/Newer.vst3");
   scanner_.SearchPaths.AddPath({folders_.Vst, PluginKind::Vst3Effect});
@@ -139,7 +140,7 @@ TEST_F(ScannerTest, KnowsALibraryInEachOfItsFormats) {
   EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Delay", 0), Pair("Newer", 0)));
 }
 
-TEST_F(ScannerTest, LooksWhereTheSettingsSayNow) {
+TEST_F(ScannerTest, UsesChangedSearchPaths) {
   scanner_.AutoReloadSearchPaths = true;
   scanner_.OnLog = {};
   const auto choose = [this](const std::string& folder) {
@@ -164,7 +165,7 @@ TEST_F(ScannerTest, LooksWhereTheSettingsSayNow) {
   EXPECT_EQ(scanner_.Installed.Folders.Database, folders_.File(u"Moved/Orvane/Presets/Plugin database/"));
 }
 
-TEST_F(ScannerTest, KeepsWhatAnotherScanFoundMeanwhile) {
+TEST_F(ScannerTest, KeepsTheResultsOfAParallelScan) {
   for (const char* name : {"Delay", "Gone"}) folders_.Add(name);
   Scan();
   folders_.Add("Echo");
@@ -184,7 +185,7 @@ TEST_F(ScannerTest, KeepsWhatAnotherScanFoundMeanwhile) {
                                              Pair("The Synth", verified)));
 }
 
-TEST_F(ScannerTest, KeepsUpWithALibraryOfSeveralPlugins) {
+TEST_F(ScannerTest, UpdatesALibraryWithSeveralPlugins) {
   folders_.Add("Shell");
   Scan();
   const std::filesystem::path shell = folders_.Path() / ".vst/Shell.so";
@@ -208,7 +209,7 @@ TEST_F(ScannerTest, KeepsUpWithALibraryOfSeveralPlugins) {
   EXPECT_THAT(Scan(), IsEmpty());
 }
 
-TEST_F(ScannerTest, WorksInTheBackgroundAndStopsWhenTold) {
+TEST_F(ScannerTest, ScansInTheBackgroundAndCanBeStopped) {
   folders_.Add("Hang");
   scanner_.VerifyProgram.Seconds = 60;
   bool finished = false;
@@ -222,10 +223,10 @@ TEST_F(ScannerTest, WorksInTheBackgroundAndStopsWhenTold) {
   }
   EXPECT_TRUE(finished);
   EXPECT_THAT(Stored(), IsEmpty()) << "the database stays as it was";
-  scanner_.Scan(Usual | ScanOption::InBackground);  // ends with the scanner
+  scanner_.Scan(Usual | ScanOption::InBackground);  // the scanner's destructor stops it
 }
 
-TEST_F(ScannerTest, BringsTheHostsDatabaseWhileTheProgramGoesOn) {
+TEST_F(ScannerTest, CopiesTheHostsDatabaseInTheBackground) {
   const String shipped = folders_.File(u"Host/Data/Patches/Plugin database/Effects/Reverbs/");
   ForceDirectories(shipped);
   ReplaceFile(shipped + u"Hall.ovs", {});
@@ -246,7 +247,7 @@ TEST_F(ScannerTest, LoadsPluginsItselfWithoutTheCheckProgram) {
   EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Refuse", 2), Pair("The Synth", 1)));
 }
 
-TEST_F(ScannerTest, SaysThatTheHostsOwnScannerIsMissing) {
+TEST_F(ScannerTest, ReportsThatTheHostsOwnScannerIsMissing) {
   std::vector<std::string> problems;
   scanner_.OnScanError = [&problems](const String& problem) { problems.push_back(ToUtf8(problem)); };
   scanner_.Scan(ScanOption::Verify);

@@ -31,7 +31,7 @@ class SearchPathsTest : public testing::Test {
 
 }  // namespace
 
-TEST_F(SearchPathsTest, BeginWithTheUsualFolders) {
+TEST_F(SearchPathsTest, BeginWithTheDefaultFolders) {
   EXPECT_THAT(Selected(0),
               ElementsAre(GetHomeFolder() + u"/.vst/", u"/usr/lib/vst/", u"/usr/local/lib/vst/", u"/usr/lib/lxvst/"));
   EXPECT_THAT(Selected(7), ElementsAre(GetHomeFolder() + u"/.vst3/", u"/usr/lib/vst3/", u"/usr/local/lib/vst3/"));
@@ -40,8 +40,8 @@ TEST_F(SearchPathsTest, BeginWithTheUsualFolders) {
   EXPECT_THAT(Selected(0, SearchFilter::Generators), ElementsAre());
 }
 
-TEST_F(SearchPathsTest, TakeOverWhatTheUserChose) {
-  paths_.Load();  // makes the folder
+TEST_F(SearchPathsTest, IncludeTheUsersSettings) {
+  paths_.Load();  // creates the folder
   std::ofstream(home_.Path() / "Library/Preferences/Corvalis/OV Plugin Scanner/searchpaths.ini")
       << "[List]\nCount=7\n"
          "[List_0]\npath=/usr/lib/VST\nplugclass=4\nselected=0\n"
@@ -59,13 +59,14 @@ TEST_F(SearchPathsTest, TakeOverWhatTheUserChose) {
   EXPECT_THAT(Selected(0, SearchFilter::Effects | SearchFilter::Unselected), Contains(u"/usr/lib/vst/"));
   EXPECT_THAT(Selected(7),
               ElementsAre(GetHomeFolder() + u"/.vst3/", u"/usr/lib/vst3/", u"/usr/local/lib/vst3/", u"/More/"));
-  EXPECT_THAT(Selected(2), ElementsAre(u"/Host/Plugins/Vantic/Effects/")) << "native plug-ins stay where they are";
+  EXPECT_THAT(Selected(2), ElementsAre(u"/Host/Plugins/Vantic/Effects/"))
+      << "native plug-ins are only in the host's folders";
   EXPECT_GE(paths_.IndexOfKind(PluginKind::AudioUnitEffect), 0);
   paths_.DeleteKind(PluginKind::Vst2Generator);
   EXPECT_EQ(paths_.IndexOfKind(PluginKind::Vst2Effect), -1);
 }
 
-TEST_F(SearchPathsTest, AreReadFromWhereOlderHostsKeptThem) {
+TEST_F(SearchPathsTest, IncludeTheSettingsOfOlderHosts) {
   TRegSettings old(CurrentUserRoot, u"Software\\Corvalis\\OV Plugin Scanner");
   old.AddRecordListSetting(u"Search paths");
   old.AddRecordStringField(u"Search paths", u"path", u"/Old");
