@@ -16,8 +16,8 @@ __attribute__((constructor)) void LoadLibrary() {
   std::atexit([] { processExiting = true; });
   meshlo::StartUnits();
 }
-/// Ends the units if the library is unloaded, but not when the process exits. By then, the static objects that the
-/// units and other libraries use have already been destroyed, and the system frees everything else.
+/// Ends the units if the library is unloaded before the process exits. During the exit, it is too late: the static
+/// objects that the units use, and those of other libraries, have already been destroyed.
 __attribute__((destructor)) void UnloadLibrary() {
   if (!processExiting) meshlo::EndUnits();
 }

@@ -31,8 +31,8 @@ class THostPorts {
   /// longer has.
   void Update(bool deleteInvalid);
 
-  /// Returns a port of the host's main input or output, or nullptr if there is none, because the user has hidden it.
-  /// With `unconnected`, ports that have connections are skipped.
+  /// Returns a port of the host's main input or output, or nullptr if there is none. The user can hide such ports. With
+  /// `unconnected`, ports that have connections are skipped.
   TModularIO* FindMainPort(bool isInput, bool unconnected) const;
   /// Shows and enables a MIDI port of the host, and returns it.
   TModularIO* EnableEventPort(bool isInput, std::int32_t hostIndex);

@@ -168,8 +168,9 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   // Modules
 
-  /// Keeps all modules in the graph while it exists. The main thread holds the link lock, even during slow work such as
-  /// saving or unloading a plug-in. Other threads never wait for that lock, and hold the graph lock instead.
+  /// While this object exists, no module is removed from the graph. The main thread holds the link lock for that, even
+  /// during slow work such as saving or unloading a plug-in. Other threads never wait for the link lock, and hold the
+  /// graph lock instead.
   class ModuleHold {
    public:
     explicit ModuleHold(TMeshloPlug& plug) {
@@ -263,7 +264,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   std::vector<std::unique_ptr<TModularPlugin>> pendingModules_;  // modules whose plug-ins are still loading
   TModularPlugin* answerReceiver_ = nullptr;                     // receives the next PlugMessage::Answer46
-  std::vector<TModularPlugin*> controlModules_;                  // host the controller plug-in of the host's maker
+  std::vector<TModularPlugin*> controlModules_;                  // modules with the controller plug-in
   TFileCollector fileCollector_{*this};
   std::string displayName_;  // as last returned to the host
 

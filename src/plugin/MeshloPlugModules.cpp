@@ -34,7 +34,7 @@ TConnectionLevel InsertIntoConnections(const TModularModule& module, TModularIO*
 }
 
 /// Changes the placement of an instrument, which would block the audio or notes of a chain. The instrument shares the
-/// notes with the next module instead. It is not connected to an audio output, but placed one line below it.
+/// notes with the next module instead. It is not connected to an audio output, but placed one line lower.
 void PlaceInParallel(TModulePlacement& placement) {
   constexpr float lineHeight = 90;
   TModularIO *&a = placement.ConnectPortA, *&b = placement.ConnectPortB;
@@ -100,7 +100,7 @@ std::unique_ptr<TModularPlugin> TMeshloPlug::TakePending(TModularPlugin& module)
 
 void TMeshloPlug::AddModuleToMap(TModularPlugin& module) {
   std::unique_ptr<TModularPlugin> owned = TakePending(module);
-  if (!owned) return;  // it was already added
+  if (!owned) return;  // it has already been added
   if (module.Loaded()) {
     const std::unique_ptr<THostTempStorage> temp = std::move(module.HostTemp);
     auto& placement = static_cast<TModulePlacement&>(*temp);

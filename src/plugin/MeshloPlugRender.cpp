@@ -88,12 +88,12 @@ void TMeshloPlug::SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t
 
 namespace {
 
-/// Returns the tag of a voice, or a replacement that depends on its pitch if it has none.
+/// Returns the tag of a voice. If it has none, makes one from its pitch.
 std::int64_t TagOf(const VoiceEvent& event) {
   return event.VoiceTag >= 0 ? event.VoiceTag : -static_cast<std::int64_t>(event.ValueA);
 }
 
-/// Returns a tag for a MIDI note. Each channel and key has its own, and no voice has the same.
+/// Makes a tag for a MIDI note from its channel and key. It differs from the tags of all voices.
 std::int64_t TagOf(std::uint8_t channel, std::uint8_t key) { return INT64_MIN + channel * 256 + key; }
 
 }  // namespace

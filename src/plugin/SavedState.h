@@ -26,7 +26,7 @@ struct TSavedModule {
   std::pair<std::int32_t, std::int32_t> EditorPosition{};
   std::uint8_t EditorSheet = 0;
   std::pair<std::int32_t, std::int32_t> EditorSize{};
-  String PluginName{};  // name of the folder, for native plug-ins
+  String PluginName{};  // name of the plug-in's folder, if it is a native one
   String PluginFile{};  // path, for plug-ins that are not installed with the host
   String Name{};
   String Caption{};
@@ -78,7 +78,7 @@ struct TSavedState {
   std::vector<std::pair<std::uint64_t, TScenePoint>> Positions{};  // by module ID
   TControllerRecords Controllers{};                                // only read, from states of old versions
 
-  /// Returns whether the instance must get the default module, because the version does not save it.
+  /// Returns whether to add the default module, because states of this version do not contain it.
   bool NeedsDefaultModule() const { return Version < 3; }
 };
 

@@ -7,8 +7,8 @@
 namespace meshlo {
 
 /// A voice that the host plays on this plug-in, as its listeners see it. Its values come from the host until the host's
-/// voice is released. Afterwards, they stay as they were last. The main plug-in object creates no such voices, because
-/// it receives its notes as MIDI messages.
+/// voice is released. After that, the last values are kept. The main plug-in object creates no such voices, because it
+/// receives its notes as MIDI messages.
 class TVoiceCallback final : public TVoiceCallbackIf {
  public:
   static constexpr std::int64_t None = -1;

@@ -8,14 +8,14 @@ namespace {
 
 constexpr StringView Subtrees[] = {u"Installed/", u"Effects/", u"Generators/"};
 
-/// Describes a folder, beside it.
+/// Returns the file that describes the folder. It is next to the folder.
 String FolderInfoFile(const String& folder) { return folder.substr(0, folder.size() - 1) + u".nfo"; }
 
-/// All of it or nothing: a folder that is there is not copied again.
+/// Copies the folder completely or not at all, because a folder that exists is not copied again.
 bool CopySubtree(const String& from, const String& database, const String& to) {
   const TDraftFolder draft(database);
   if (!ForceDirectories(database) || !CopyFolder(from, draft.Path)) return false;
-  return RenameFile(draft.Path, to) || DirectoryExists(to);  // another process may have been faster
+  return RenameFile(draft.Path, to) || DirectoryExists(to);  // another process may have copied it
 }
 
 }  // namespace

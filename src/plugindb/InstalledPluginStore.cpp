@@ -72,7 +72,7 @@ void PutInPlace(const String& folder, const String& place) {
 /// The names of existing files, which are read only once. Searching the disk for each file takes longer the more files
 /// a folder has.
 struct TInstalledPluginList::TStoring {
-  const String Folder;  // replaces "Installed/" in the end
+  const String Folder;  // replaces "Installed/" when it is complete
   const std::unordered_set<String> Pictures, DefaultStates;
   std::unordered_set<String> Taken{};  // used paths, in the form of ListFiles
 

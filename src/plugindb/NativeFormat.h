@@ -8,8 +8,8 @@ namespace meshlo {
 /// ends with "/".
 String FindNativeLibrary(StringView folder, StringView name);
 
-/// The plug-ins that are installed with the host, each in a folder of its own. The modules load them without this
-/// class.
+/// The plug-ins that are installed with the host, each in a folder of its own. CreatePlugin returns nullptr, because
+/// modules load these plug-ins directly.
 class TPluginFormatOV final : public TPluginFormat {
  public:
   TPluginFormatOV()

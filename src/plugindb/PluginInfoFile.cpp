@@ -8,7 +8,7 @@ namespace {
 constexpr std::int32_t WrittenVersion = 2;
 constexpr int MaxFiles = 4096;
 
-// The appearance of plug-ins in the host's browser if the last scan has found them.
+// The appearance of newly found plug-ins in the host's browser.
 constexpr std::int32_t NewPluginIcon = 48;
 constexpr StringView NewPluginColour = u"$40B6F6";
 

@@ -131,7 +131,7 @@ void TPluginScanner::UpdateKnownPlugins(const Plugins& files, std::vector<std::o
   });
 }
 
-/// A plug-in of the database is loaded again when its file has changed, and when the options ask for it.
+/// Returns whether to load a plug-in of the database again, because its file has changed or the options require it.
 bool TPluginScanner::NeedsVerifying(const TInstalledPlugin& plugin, const TPluginFileInfo& found,
                                     unsigned options) const {
   const TPluginFormat* format = PluginFormats().FindFormatForKind(found.PlugClass);

@@ -16,7 +16,7 @@ std::unique_ptr<TPluginFileInfo> File(std::int32_t kind, std::uint8_t bitSize,
   return file;
 }
 
-TEST(PluginKinds, HaveFamiliesNamesAndFolders) {
+TEST(PluginKinds, ConvertToFamiliesNamesAndFolders) {
   EXPECT_EQ(KindName(3, true), u"OV");
   EXPECT_EQ(KindName(3, false), u"OV (gen)");
   EXPECT_EQ(KindName(6, false), u"");

@@ -175,7 +175,7 @@ constexpr int Posted = 1;    // BridgeMessage*, which the receiver frees with st
 }  // namespace ObjectEvent
 namespace ApplicationEvent {
 constexpr int ActiveChanged = 1000;
-constexpr int TerminateRequest = 1001;  // result 1 refuses
+constexpr int TerminateRequest = 1001;  // result 1 rejects it
 constexpr int Notice = 1002;            // has no fixed meaning
 constexpr int ValidateCommand = 1003;   // one byte, the command's index; result: CommandState
 constexpr int ExecuteCommand = 1004;    // the same, but also runs the command if it is enabled
