@@ -49,7 +49,7 @@ Result Load(const char* fileName, VorbixInfo& info, VorbixProgress* progress) {
   const auto channels = static_cast<std::size_t>(sound->Channels);
   const double mostFrames = info.MaxSeconds > 0 ? static_cast<double>(info.MaxSeconds) * sound->Rate : 9e18;
   const auto most = static_cast<std::size_t>(mostFrames);
-  // With more channels or a higher rate, a file may not take more memory than MostSeconds of stereo at 44.1 kHz.
+  // With more channels or a higher rate, a file may not take more memory than MaxSeconds of stereo at 44.1 kHz.
   constexpr double usualValues = 2 * 44100;
   const double mostValues = info.MaxSeconds > 0 ? static_cast<double>(info.MaxSeconds) * usualValues : 9e18;
 
