@@ -107,7 +107,7 @@ String GetHostSettingsFolder(StringView engineFolder, StringView versionText, un
       number = ParseVersionNumber(GetFileVersionText(engine, NormalizedVersion | PlainSeparators));
       if (number[0] == 0) return {};
     }
-    // From x.9 on, each minor version has settings of its own.
+    // From version x.9 on, each minor version has settings of its own.
     constexpr int firstOwnMinor = 9;
     version = IntToText(number[0]);
     if (number[1] >= firstOwnMinor) version += u"." + IntToText(number[1]);

@@ -6,7 +6,7 @@ namespace meshlo {
 
 inline constexpr std::int32_t TranslatorBufferSize = 4096;
 
-/// The host's translator. The first 13 functions belong to the host's base class, and are never called.
+/// The host's translator. The first 13 functions belong to the host's object model, and are never called.
 class ITranslator {
  public:
   virtual void Own0() {}
