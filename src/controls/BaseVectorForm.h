@@ -27,7 +27,7 @@ class TOVBaseVectorForm : public TVectorForm {
 
  private:
   // Controls with alCustom are aligned in the order of their Tag. Those with a Tag of 100 to 130 start one line above
-  // the area that is left: 100 at its left edge, the others at its right edge.
+  // the remaining area: 100 at its left edge, the others at its right edge.
   bool HasSmallerTag(TWinControl* sender, TControl* first, TControl* second);
   void PlaceByTag(TWinControl* sender, TControl* control, int& newLeft, int& newTop, int& newWidth, int& newHeight,
                   TRect& alignRect, const TAlignInfo& info);

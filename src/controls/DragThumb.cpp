@@ -81,7 +81,7 @@ void TDragThumbForm::Follow() {
 
 void TDragThumbForm::Place() {
   const double x = scale_ * width_ / 2, y = scale_ * height_ / 2;
-  constexpr float straight = 0.004f;  // would move the ends by less than a pixel, but make steps in straight lines
+  constexpr float straight = 0.004f;  // ignore smaller angles: they only make steps in straight lines
   float s, c;
   SinCosSingle(std::abs(angle_) < straight ? 0 : angle_, s, c);
   const auto turned = [&](double dx, double dy) {

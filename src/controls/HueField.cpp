@@ -64,9 +64,9 @@ TPointD THueField::PlaceOf(const TPickedColor& color) const {
   return {Width / 2 + std::sin(hue * Turn) * sat * Radius(), Height / 2 - std::cos(hue * Turn) * sat * Radius()};
 }
 
-void THueField::Draw(TDIB& image, TPixel ground, TPixel line) const {
+void THueField::Draw(TDIB& image, TPixel background, TPixel line) const {
   image.SetSize(Width, Height, 32);
-  image.FillRectAlpha(image.BoundsRect(), ground);
+  image.FillRectAlpha(image.BoundsRect(), background);
   for (int y = 0; y < Height; ++y) {
     for (int x = 0; x < Width; ++x) {
       if (!Contains(x, y)) continue;
@@ -82,7 +82,7 @@ void THueField::Draw(TDIB& image, TPixel ground, TPixel line) const {
       image.SetPixel(x, y, OnlySafe && !safe ? GreyOf(pixel) : pixel);
     }
   }
-  Mode == HueBox ? DrawBoxGuides(image, line) : DrawCircleGuides(image, ground);
+  Mode == HueBox ? DrawBoxGuides(image, line) : DrawCircleGuides(image, background);
 }
 
 void THueField::DrawCircleGuides(TDIB& image, TPixel line) const {

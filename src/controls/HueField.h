@@ -21,8 +21,8 @@ struct THueField {
   /// Returns the hue and saturation at the nearest point of the field, with this lightness.
   TPickedColor ColorAt(int x, int y, float lum) const;
   TPointD PlaceOf(const TPickedColor& color) const;
-  /// Draws the whole area. `line` is the colour of the lines between its colours.
-  void Draw(TDIB& image, TPixel ground, TPixel line) const;
+  /// Draws the whole area. Grid lines have the colour `line` in a box, and that of the background in a circle.
+  void Draw(TDIB& image, TPixel background, TPixel line) const;
 
  private:
   /// Fractions of 1: Hue around the circle or across the box, Sat as the distance from grey.

@@ -45,7 +45,7 @@ constexpr int GradientWithoutEnds = 1, GradientSquared = 2, GradientKeepsPattern
 enum TScaleFlags : int {
   ScaleNearest = 1,
   ScaleWithoutAverage = 2,
-  ScaleExactly = 4,  // uses the given factors, not those of the rounded size
+  ScaleExactly = 4,  // uses the exact factors, although the new size is rounded
   ScaleIntoTransparent = 0x10000,
   ScaleOverEdge = 0x20000,  // repeats the edge pixels outside the image
 };
@@ -163,7 +163,7 @@ class TDIB : public TGraphic {
   void FramedFillRect(const TRect& rect, TPixel frameColor, TPixel fillColor, int alpha, int width);
   void BevelRect(const TRect& rect, TPixel topLeft, TPixel bottomRight, int alpha, int width);
   void FillOutsideRect(const TRect& rect, TPixel color, int alpha);
-  /// Fills a rectangle whose edges may lie between pixels. Gamma 1 to 3 makes these edges stronger.
+  /// Fills a rectangle with fractional coordinates. Gamma 1 to 3 makes partially covered edges stronger.
   void FillRectF(const TRectF& rect, TPixel color, int alpha, int gamma = 0);
   /// Draws a dithered gradient from color1 at the top to color2 at the bottom. 32 bits only.
   void FillRectGradient(const TRect& rect, TPixel color1, TPixel color2, int alpha, int flags = 0);

@@ -5,7 +5,7 @@
 
 namespace meshlo {
 
-/// A rectangle whose edges may lie between pixels.
+/// A rectangle with fractional pixel coordinates.
 struct TRectF {
   float Left = 0;
   float Top = 0;

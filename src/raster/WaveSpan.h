@@ -15,8 +15,8 @@ struct TWaveSpan {
 constexpr int WaveSpanFirst = 1;  // there is no previous column
 constexpr int WaveSpanApart = 2;  // does not extend to meet the previous column
 
-/// Advances to the next column, whose values range from v1 to v2. A thickness of 1 draws the exact extent. Each step up
-/// or down extends or reduces it by an eighth of a pixel on both sides.
+/// Advances to the next column, whose values range from v1 to v2. A thickness of 1 draws the exact extent. Each step
+/// above that adds an eighth of a pixel on both sides, and each step below removes as much.
 void UpdateWaveSpan(TWaveSpan& span, int thickness, int flags, float v1, float v2);
 
 }  // namespace meshlo
