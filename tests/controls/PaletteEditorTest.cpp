@@ -169,7 +169,7 @@ TEST(HueField, ConvertsBetweenPositionsAndColours) {
   }
 }
 
-TEST(PickedColor, SnappingTwiceChangesNothing) {
+TEST(PickedColor, SnappingIsIdempotent) {
   for (const bool circle : {true, false}) {
     for (int i = 0; i < 360; ++i) {
       TPickedColor once = TPickedColor::OfShade(static_cast<float>(i) / 360, 0.4f, 0.5f), twice = once;

@@ -13,7 +13,7 @@ constexpr TPixel White = 0xFFFFFFFF, Black = 0xFF000000;
 
 int Blue(const TDIB& image, int x, int y) { return static_cast<int>(image.GetPixel(x, y) & 0xFF); }
 
-TEST(Fill, RoundsBlendsByDepth) {
+TEST(Fill, RoundingOfBlendsDependsOnTheDepth) {
   for (const auto& [depth, expected] : {std::pair{24, 254}, std::pair{32, 255}}) {
     auto image = TDIB::CreateDIB(9, 2, depth);
     image->FillRectAlpha(image->BoundsRect(), White);
