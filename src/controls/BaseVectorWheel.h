@@ -18,7 +18,7 @@ enum TVectorWheelOption : TVectorWheelOptions {
   vwRaiseCap = 1u << 8,     // the cap grows while the knob is held
   vwAltRulerPan = 1u << 9,  // RulerPan does not move the rail
   vwPointerWithGearColor = 1u << 10,
-  vwShortRail = 1u << 11,  // fills only the part around the value
+  vwShortRail = 1u << 11,  // fills only the part of the rail around the value
 };
 
 /// A mark beside a rail.
@@ -68,8 +68,7 @@ class TBaseVectorWheel : public TCustomWheel {
   TColor railColor_ = 0, railRingColor_ = clNone;
 };
 
-/// Brightens the colour or, if `levels` is negative, darkens it: white by almost all levels, other colours in
-/// proportion to their luma.
+/// Adds levels * luma / 256 to red, green and blue, so that dark colours change less. Negative levels darken.
 TColor32 ShiftByLuminance(TColor32 color, int levels);
 
 /// Return random numbers from 0 to count - 1, and from 0 to 1.

@@ -121,7 +121,7 @@ class TVectorWheel : public TBaseVectorWheel {
   TVectorWheelCapStyle CapStyle = VWC_SoftBump;
   TVectorWheelPointerStyle PointerStyle = VWP_Dot;
   float GearSize = 0.9f;      // relative to the knob's radius
-  float CapSize = 1;          // relative to that of the gear
+  float CapSize = 1;          // relative to the gear's radius
   float DentSize = 0.1f;      // relative to the gear's radius; the cap shrinks by it while lit up
   float PointerDentSize = 0;  // additional depth of the dents at the pointer, relative to DentSize
   float DentGap = 0;

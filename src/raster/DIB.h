@@ -17,7 +17,7 @@ class TDIBSharedImage;
 class TQuickFont;
 class VectorRenderer;
 
-// A higher layer sets these at start-up.
+// A higher layer sets these functions at start-up.
 
 /// Returns the scale of text in pixels per inch. Without this function it is 96.
 extern std::int32_t (*TextPixelsPerInch)();
