@@ -32,7 +32,7 @@ std::vector<Application*>& Applications() {
   return *applications;
 }
 
-/// Changes an environment variable as long as this object exists.
+/// Sets an environment variable, and restores its old value when destroyed.
 class TemporaryVariable {
  public:
   TemporaryVariable(const char* name, const char* value)
@@ -194,7 +194,7 @@ void QNApplicationProcessMessages(BridgeHandle) {
   static int depth = 0;
   ++depth;
   QCoreApplication::processEvents();
-  // Without a run loop of its own, Qt does not delete the objects that wait for deletion.
+  // Qt deletes objects that wait for deletion only in run loops of its own.
   if (--depth == 0 && QThread::currentThread()->loopLevel() == 0) {
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
   }

@@ -6,12 +6,12 @@ using Display = struct _XDisplay;
 
 namespace meshlo::cocoa {
 
-/// An application object. Several can share the one run loop: each module creates its own at first, and later uses the
-/// host's with the state that belongs to it.
+/// An application object. All of them share one run loop. A module creates its own at first and later uses the host's,
+/// so that all modules share the State of that one.
 class Application : public Object {
  public:
   TApplicationGlobalState State{};
-  int References = 1;  // including the creator's
+  int References = 1;  // the first one is the creator's
 
   void GetProperty(int id, const PropertyBuffer& buffer) override;
 };
@@ -26,11 +26,11 @@ Display* QtDisplay();
 /// Returns whether there is no display, so that no window is visible and no dialog can be answered.
 bool IsOffscreen();
 
-/// Environment variables by which a desktop makes Qt enlarge everything, or only the content of some screens.
+/// Environment variables by which a desktop makes Qt enlarge everything, or the content of single screens.
 constexpr const char* ScaleVariable = "QT_SCALE_FACTOR";
 constexpr const char* ScreenScalesVariable = "QT_SCREEN_SCALE_FACTORS";
-/// Returns by how much the program enlarges its windows, from 1 to 4: in steps of a quarter, and of a half from 2 on.
-/// This follows the desktop's dots per inch or its scale factors for Qt, whichever is larger.
+/// Returns the factor by which the program enlarges its windows: 1 to 4, in steps of 0.25 below 2 and of 0.5 above. It
+/// follows from the desktop's dots per inch or from its scale factors for Qt, whichever is larger.
 double PixelDensity();
 void SendToApplications(int event);
 

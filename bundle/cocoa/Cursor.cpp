@@ -97,7 +97,7 @@ BridgeHandle QNCursorCreateCustomFromPixelsEx(const void* pixels, const void*, c
 void QNCursorActivate(BridgeHandle cursor) {
   const auto* found = FindAs<Cursor>(cursor);
   Show(found ? found->Shape : QCursor());
-  // The next mouse move shows the cursor of the view under the mouse again, as after a busy cursor.
+  // After a busy cursor, the next mouse move shows the cursor of the view under the mouse again.
   if (CurrentCursor().shape() == Qt::ArrowCursor) lastView = nullptr;
 }
 

@@ -32,8 +32,8 @@ struct ButtonKind {
   std::int64_t Answer;
 };
 
-/// In the order in which captions are given. If there is no user to ask, the answer is the first of HarmlessButtons
-/// that the dialog offers.
+/// In the order of the captions that callers pass. If there is no user to ask, the answer is the first of
+/// HarmlessButtons that the dialog offers.
 constexpr ButtonKind ButtonKinds[] = {
     {AlertButton::Yes, QMessageBox::Yes, AlertAnswer::Yes},
     {AlertButton::No, QMessageBox::No, AlertAnswer::No},
@@ -82,8 +82,8 @@ QMessageBox::Icon IconOf(std::uint8_t type) {
   }
 }
 
-/// Waits until the closed dialog has left the screen and the windows behind it are painted. Long work on the main
-/// thread may follow.
+/// Waits until the closed dialog has left the screen and the windows behind it are painted. Nothing would be painted
+/// during long work on the main thread, which may follow.
 void RepaintUncoveredWindows() {
   constexpr int settleMilliseconds = 50;
   if (QWidget* completions = QApplication::activePopupWidget()) completions->close();
@@ -174,8 +174,8 @@ class FileDialog : public QFileDialog {
   }
 
  private:
-  /// Returns the existing file whose name differs at most in letter case, because saving replaces that file and Qt must
-  /// ask about it. Returns `name` if there is none.
+  /// Returns the name of an existing file that differs from `name` only in letter case, or `name` if there is none.
+  /// Saving replaces that file, so Qt must ask about it.
   QString NameOnDisk(const QString& name) const {
     if (QFileInfo::exists(directory().filePath(name))) return name;
     const QStringList files = directory().entryList(QDir::Files | QDir::Hidden);

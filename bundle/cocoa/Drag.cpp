@@ -78,8 +78,8 @@ View* Receiver(Window& surface, const QPoint& position) {
   return window && !window->Blocked() ? view : nullptr;
 }
 
-/// Sends a drag event to the view under the pointer. If that view is a new one, also tells the old view that the drag
-/// has left it. `position` is in the surface's pixels.
+/// Sends a drag event to the view under the pointer. When the drag reaches another view, the previous one first
+/// receives an End event. `position` is in the surface's pixels.
 void SendDrag(Window& surface, const QPoint& position, BridgeDrag& event) {
   View* view = event.Phase == DragPhase::End ? nullptr : Receiver(surface, position);
   const BridgeHandle handle = view ? view->Handle() : nullptr;
@@ -176,7 +176,8 @@ class DropWatch : public QObject {
   std::int32_t Effect = DropEffect::None;  // effect of a drop at the pointer's position
 
   DropWatch(BridgeDragFeedback feedback, void* context) : feedback_(feedback), context_(context) {
-    // The filter that was installed last is called first, and Qt installs its own when the drag starts.
+    // Event filters are called in reverse order of installation. Qt installs its own when the drag starts, so this one
+    // follows later to be called first.
     QMetaObject::invokeMethod(
         this, [this] { qApp->installEventFilter(this); }, Qt::QueuedConnection);
   }

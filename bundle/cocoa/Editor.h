@@ -24,11 +24,12 @@ class Editor {
   VstWindow Id() const { return reinterpret_cast<VstWindow>(native_->winId()); }
   /// Returns whether an editor that is visible in this window listens to the window system's key events.
   static bool ListensToKeys(class Window& surface);
-  /// Sends a key to that editor. Returns false if there is none.
+  /// Sends a key to such an editor. Returns false if there is none.
   static bool SendKey(class Window& surface, const QKeyEvent& event);
 
-  /// If a plug-in opened `window` for its editor, makes the window around the editor the owner of `window`. The window
-  /// manager accepts only top-level windows as owners, and could otherwise hide a dialog that the plug-in waits for.
+  /// If a plug-in has opened `window` for its editor, makes the window around the editor its owner. The plug-in names
+  /// the editor itself, which the window manager ignores because it is not a top-level window. Our window could then
+  /// cover a dialog that the plug-in waits for.
   static void Adopt(std::uintptr_t window);
 
   /// Returns the foreign window that accepts dropped files at this point of the screen, or 0.
@@ -39,7 +40,7 @@ class Editor {
   void SetSize(const QSize& size);
   QSize Size() const { return place_.size(); }
   void Raise() { native_->raise(); }
-  /// Called when the view was moved, shown or hidden, or belongs to another window.
+  /// Called when the view was moved, shown or hidden, or now belongs to another window.
   void FollowView();
   /// Detaches all editors from a native window that is about to be recreated. FollowView attaches them again.
   static void DetachFrom(const QWindow& window);

@@ -34,7 +34,8 @@ struct Click {
   BridgeHandle Window = nullptr;
   int Button = -1;
   QPoint Position;
-  // In milliseconds, from the event itself: it may have waited while a plug-in opened its editor.
+  // Timestamp of the event in milliseconds. The event may be handled much later, for example because a plug-in was
+  // opening its editor.
   std::uint64_t Time = 0;
 };
 
@@ -45,7 +46,7 @@ struct WindowDrag {
 
 /// A gesture of two fingers on a touchpad.
 struct Pinch {
-  std::int64_t Kind = 0;  // a kind of BridgeGesture, or 0 until it is clear
+  std::int64_t Kind = 0;  // Zoom or Rotation of BridgeGesture, or 0 until one of them is recognised
   double Scale = 1;
   double Angle = 0;  // in degrees
 };
@@ -160,7 +161,7 @@ void NoteModifiers(Qt::KeyboardModifiers modifiers) {
   State().HasInput = true;
 }
 
-/// Forgets buttons that are no longer held. Their release may have gone elsewhere, such as to a dialog that opened
+/// Forgets buttons that are no longer held. Their release may have gone elsewhere, for example to a dialog that opened
 /// during the press.
 void ForgetReleased(Qt::MouseButtons held) {
   State().Buttons &= FlagsOf(held);
@@ -182,8 +183,8 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
   }
   mouse.Flags = State().Modifiers;
   ForgetReleased(event.buttons() ^ event.button());
-  // While a button is held, the window may follow the mouse. It has then moved since the event, so only the position on
-  // the screen is still right.
+  // While a button is held, the window may follow the mouse and have moved since the event. Only the position on the
+  // screen is then still correct.
   const QPoint position =
       State().Buttons ? event.globalPosition().toPoint() - surface.Frame().topLeft() : event.position().toPoint();
   if (press && IsDoubleClick(surface, mouse.Button, position, event.timestamp())) mouse.Flags |= MouseFlag::Double;
@@ -191,8 +192,8 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
   return SendMouse(surface, mouse, position);
 }
 
-/// Sends a mouse move to the window that is now under the pointer, even if the mouse does not move. Menus do not get
-/// one: they react only once the mouse really moves.
+/// Sends a mouse move to the window that is now under the pointer, although the mouse may not have moved. Menus receive
+/// none: they react only when the mouse really moves.
 void FindMouse(Window& surface, const QPoint& position) {
   if (surface.Native().type() == Qt::ToolTip) return;
   if (!State().SimulatedPosition) ForgetReleased(QGuiApplication::mouseButtons());
@@ -271,7 +272,7 @@ bool HandleKey(Window& surface, const QKeyEvent& event) {
   } else if (!event.isAutoRepeat() && State().KeysDown.erase(macKey) == 0) {
     return false;  // a dialog received the press
   }
-  // The event of a modifier key contains the modifiers that were held before it.
+  // The event of a modifier key contains the modifiers that were held before it, so the current ones are queried.
   NoteModifiers(QGuiApplication::queryKeyboardModifiers());
   const BridgeHandle window = surface.Handle();
   if (IsModifierKey(macKey) || IsComposingKey(event)) return SendToEditor(window, event);

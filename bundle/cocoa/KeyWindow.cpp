@@ -108,8 +108,8 @@ void NativeFocusChanged(QWindow* focus) {
   ChangeKey(last ? last : native->Owner());
 }
 
-/// Called when the last request has settled. Repeats it once if another window of ours has the focus: a window manager
-/// that learns of a closed window only after the request moves the focus again.
+/// Called when the last request has settled. Repeats it once if another window of ours has the focus. A window manager
+/// may have moved the focus there if it noticed only after the request that a window was closed.
 void RequestSettled() {
   QWindow* const focus = QGuiApplication::focusWindow();
   if (!LastRequest().IsRepeated && dynamic_cast<NativeWindow*>(focus)) ReclaimKeyboard();

@@ -10,15 +10,15 @@ class Window;
 Window* KeyWindow();
 /// Notifies both windows before it returns, and requests the keyboard focus from the window system.
 void SetKeyWindow(Window* window);
-/// Makes the last visible window that was key before the key window again. Called when `window` is hidden.
+/// Passes the keys back to the visible window that was key before. Called when `window` is hidden.
 void LeaveKeyWindow(Window& window);
 void ForgetKeyWindow(Window& window);
-/// Requests the keyboard focus for the key window again, as after one of Qt's dialogs.
+/// Requests the keyboard focus for the key window again, for example after one of Qt's dialogs.
 void ReclaimKeyboard();
-/// Starts to follow the window system when the user changes to another window or program.
+/// From now on, updates the key window when the user changes to another window or program.
 void WatchNativeFocus();
 bool ApplicationIsActive();
-/// Makes the program inactive before it exits. This closes open menus, which have a run loop of their own.
+/// Makes the program inactive before it exits. Open menus then close: their run loops would keep the program running.
 void Deactivate();
 
 }  // namespace meshlo::cocoa

@@ -50,7 +50,7 @@ bool NativeWindow::event(QEvent* event) {
   const KeepAlive keepAlive(*this);
   switch (event->type()) {
     case QEvent::Expose:
-      // The window manager may not have known the main window when the owners of the tools were set.
+      // Sets the owners of tools again: the window manager may not have known the main window the first time.
       if (!std::exchange(exposed_, isExposed()) && exposed_) owner_->KeepToolsInFront();
       if (isExposed()) {
         owner_->Content().ShowAgain();

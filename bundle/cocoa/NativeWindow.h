@@ -13,11 +13,11 @@ class NativeWindow : public QWindow {
  public:
   // `class` is necessary because Window is also an enumerator of QSurface.
   explicit NativeWindow(class Window& owner);
-  /// Deletes the native window, or lets the last KeepAlive delete it.
+  /// Deletes the native window, either immediately or together with its last KeepAlive.
   void Detach();
 
-  /// Keeps a native window in memory as long as this object exists. The handler of an event may delete the window, even
-  /// from the run loop of a dialog that the handler opens.
+  /// Keeps a native window in memory as long as this object exists. Needed while an event is handled: the handler may
+  /// delete the window, even from the run loop of a dialog that it opens.
   class KeepAlive {
    public:
     explicit KeepAlive(NativeWindow& window) : window_(window) { ++window_.keepAlives_; }

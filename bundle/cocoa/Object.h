@@ -53,7 +53,8 @@ class Object {
   virtual void SetProperty(int id, const PropertyBuffer& buffer);
 
  protected:
-  /// Invalidates the handle. For destructors that send events: an event handler could delete the object a second time.
+  /// Invalidates the handle. For destructors that send events: an event handler could otherwise delete the object
+  /// again.
   void InvalidateHandle();
 
  private:
@@ -78,7 +79,8 @@ T* FindAs(const void* handle) {
 /// Invalidates the handles of all objects that `test` accepts. The objects themselves stay as they are.
 void InvalidateHandles(bool (*test)(const Object&));
 
-/// Delivers the message later on the main thread, unless the target is deleted before. May be called on any thread.
+/// Delivers the message later on the main thread, unless the target has been deleted by then. May be called on any
+/// thread.
 void Post(BridgeHandle target, BridgeMessage* message);
 /// Starts the delivery of posted messages. Called once there is a run loop.
 void StartPosting();

@@ -19,7 +19,7 @@ class Pixels {
  public:
   explicit Pixels(Window& window) : window_(window) {}
 
-  /// Marks the part of `rect` for painting in which the view is visible. `rect` is in the window's pixels.
+  /// Marks the visible part of a view for painting, as far as it is inside `rect`. `rect` is in the window's pixels.
   void Invalidate(const View& view, const QRect& rect);
   /// Marks `rect` for painting, including the background. Needed where something has appeared or disappeared.
   void Expose(const QRect& rect);
@@ -39,8 +39,8 @@ class Pixels {
   void Release() { store_.reset(); }
   QImage Picture();
 
-  /// Return the paint context and the dirty area of the view while it handles its draw event. Otherwise they are null
-  /// and empty.
+  /// Return the view's paint context and dirty area while it handles its draw event, and otherwise null and an empty
+  /// rectangle.
   static TPaintContext* ContextOf(const View& view);
   static QRect DirtyRectOf(const View& view);
 
@@ -59,7 +59,7 @@ class Pixels {
   void Arrange();
   void Collect(View& view, const QPoint& origin, const QRect& clip, QRegion& remaining);
   const Item* ItemOf(const View& view);
-  /// Returns false if a view has deleted the window.
+  /// Returns false if the window was deleted while its views painted.
   bool PaintItems(QImage& image, const QRegion& region, const QRegion& exposed);
   void Schedule();
 

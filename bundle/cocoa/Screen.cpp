@@ -42,7 +42,7 @@ QRect WorkAreaOf(const QScreen& screen) {
   return {area.Left, area.Top, area.Right - area.Left, area.Bottom - area.Top};
 }
 
-/// A screen. Its last known areas stay available after it was removed.
+/// A screen. Its last known areas remain available after it is disconnected.
 class Monitor : public Object {
  public:
   explicit Monitor(QScreen& screen) : screen_(&screen) {}
@@ -72,8 +72,8 @@ class Monitor : public Object {
   QRect workArea_ = WorkAreaOf(*screen_);
 };
 
-/// Reads the factor of a screen from ScreenScalesVariable. The value is "2;1.5", in the order of the screens, or
-/// "eDP-1=2;HDMI-1=1.5".
+/// Returns the factor of a screen from ScreenScalesVariable. This is a list such as "2;1.5", in the order of the
+/// screens, or "eDP-1=2;HDMI-1=1.5".
 double ScaleOfScreen(const QScreen& screen) {
   const QList<QByteArray> entries = qgetenv(ScreenScalesVariable).split(';');
   const QByteArray name = screen.name().toUtf8() + '=';

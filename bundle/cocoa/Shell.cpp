@@ -23,8 +23,8 @@ namespace {
 /// Results of QNShellExecute. Callers treat values above 32 as success.
 constexpr std::int64_t ShellDone = 42, ShellNotFound = 2, ShellFailed = 31;
 
-/// Returns the library of a plug-in: the path itself, or a file in this folder. The folder may also contain libraries
-/// for other processors.
+/// Returns the library of a plug-in. The path may already be that library, or a folder that contains it, perhaps next
+/// to libraries for other processors.
 QString LibraryIn(const QString& path) {
   const QFileInfo info(path);
   if (!info.isDir()) return path;

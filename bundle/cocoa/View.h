@@ -67,7 +67,7 @@ class View : public Object {
   /// Marks the view's area for painting, including the background. Call it before and after a change that covers or
   /// uncovers something.
   void Exposed();
-  /// Call it after a change of the tree of views: the visible areas must be computed again.
+  /// Call it after a view was moved, shown, hidden or reordered: the visible areas of all views must be computed again.
   void Rearranged();
 
   void GetProperty(int id, const PropertyBuffer& buffer) override;

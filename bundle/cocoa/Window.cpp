@@ -123,7 +123,7 @@ void Window::UpdateNative() {
       native_->setFlag(Qt::WindowTransparentForInput, false);
       ApplyFlags();
     }
-    // The window may open under a mouse that does not move, and a cursor can be set only now.
+    // The window may open under a mouse that does not move, and a cursor can be set only once the window is visible.
     if (visible) native_->setCursor(CurrentCursor());
     if (level_ == WindowLevel::Menu) GrabForMenu();
     if (visible) KeepToolsInFront();
@@ -143,7 +143,7 @@ void Window::KeepToolsInFront() {
   for (auto tool = Windows().rbegin(); tool != Windows().rend(); ++tool) {
     if ((*tool != this && this != main) || !shown(**tool, Qt::Dialog)) continue;
     SetX11Owner(QtDisplay(), (*tool)->native_->winId(), main->native_->winId());
-    // A window manager does this itself. Also, it may activate a window that is raised.
+    // A window manager does this itself, and could activate a window that is raised here.
     if (this == main && !X11WindowsAreManaged()) (*tool)->native_->raise();
   }
 }

@@ -42,7 +42,7 @@ class Window : public Object {
 
   /// Returns the rectangle of the content on the screen, without the frame that a window manager draws.
   QRect Frame() const;
-  /// Sends the FrameChanged event before it returns. An embedded window takes only the size.
+  /// Sends the FrameChanged event before it returns. For an embedded window only the size of `frame` matters.
   void SetFrame(const QRect& frame);
   bool Shown() const { return shown_ && !hostDeleted_; }
   void SetShown(bool shown);
@@ -95,7 +95,7 @@ class Window : public Object {
   QEventLoop* modalLoop_ = nullptr;
   std::int64_t style_;
   std::int64_t number_;
-  std::int64_t shownAt_ = 0;  // serial number of the last time it was shown or run as modal
+  std::int64_t shownAt_ = 0;  // serial number of the call that last showed the window
   int level_ = -3;
   int state_ = WindowState::Normal;
   bool shown_ = false;

@@ -198,7 +198,7 @@ X11Area WithoutX11Panels(X11Area monitor) {
   X11Area area = monitor;
   for (const auto& panel : Panels(display)) {
     const auto at = [&](std::size_t index) { return static_cast<int>(panel[index]); };
-    // A panel whose inner edge is on another monitor takes no space of this one.
+    // A panel whose inner edge is on another monitor takes no space from this one.
     const auto cuts = [&](std::size_t side, int end, int low, int high, int from, int to) {
       return end > low && end < high && at(4 + 2 * side) < to && at(5 + 2 * side) >= from;
     };

@@ -53,8 +53,8 @@ void SetX11Owner(Display* qtDisplay, std::uintptr_t window, std::uintptr_t owner
 /// Returns the window's owner, followed by all ancestors of the owner. Empty if the window has none.
 std::vector<std::uintptr_t> X11OwnerChain(std::uintptr_t window);
 /// Starts to watch for windows that appear on the screen. Returns the socket that becomes readable when one does, or
-/// -1. The watch has a connection of its own: on Qt's, Qt would mistake messages to the window manager for messages to
-/// its own windows.
+/// -1. This needs a separate connection: on the one that Qt reads, Qt would mistake messages to the window manager for
+/// messages to its own windows.
 int WatchX11Windows();
 /// Returns the windows that appeared since the last call.
 std::vector<std::uintptr_t> NewX11Windows();

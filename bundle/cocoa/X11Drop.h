@@ -7,7 +7,8 @@ using Display = struct _XDisplay;
 
 namespace meshlo::cocoa {
 
-/// Drops files on a foreign window inside one of ours. The program from which they are dragged sees only our window.
+/// Drops files on a foreign window inside one of ours. The source of the drag cannot do so, because it finds only our
+/// window.
 class X11Drop {
  public:
   /// Starts a drop at a point of the screen. `uris` has one URI per line, and each line ends in CR LF.

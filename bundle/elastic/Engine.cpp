@@ -20,7 +20,7 @@ namespace {
 /// Stretches all kinds of sound.
 class SpectralStretcher final : public Stretcher {
  public:
-  /// The library chooses the length of its windows by the rate.
+  /// The length of the stretcher's windows depends on the rate.
   SpectralStretcher(std::size_t channels, float rate)
       : channels_(channels),
         rate_(static_cast<std::size_t>(rate)),
@@ -28,7 +28,7 @@ class SpectralStretcher final : public Stretcher {
         stretcher_(std::in_place, rate_, channels_, Options) {}
 
   void SetRatio(double ratio) override {
-    // With long windows and a smaller ratio, the library reads beyond its memory.
+    // With long windows and a ratio below this one, the library reads beyond its memory.
     constexpr double shortest = 0.125;
     constexpr std::size_t shortWindows = 16000;
     const std::size_t rate = ratio < shortest ? std::min(rate_, shortWindows) : rate_;

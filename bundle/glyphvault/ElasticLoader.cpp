@@ -5,8 +5,8 @@
 #include "bindings/abi/ElasticEngine.h"
 #include "bundle/Export.h"
 
-/// Opens the time-stretch library, which is in the same folder as this one. It has no shared object, so the second
-/// argument is not used.
+/// Opens the time-stretch library, which is in the same folder as this one. Its engines do not share anything, so the
+/// second argument is not used.
 MESHLO_EXPORT std::int32_t LoadSharedElasticDll(void** library, meshlo::ISharedElastic**) {
   if (*library) return 0;
   Dl_info info{};

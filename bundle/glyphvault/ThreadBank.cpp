@@ -217,7 +217,8 @@ class ThreadBank : public IThreadBank {
     CPU_SET(home, &own);
     int priority = 0;
     for (;;) {
-      // Read the number before looking for work. A later wake-up changes it, and the thread does not fall asleep.
+      // Read the number before looking for work. If a wake-up follows, the number changes and the thread does not fall
+      // asleep.
       const std::uint32_t wakeUp = wakeUps_.load(std::memory_order_seq_cst);
       if (stop_.load(std::memory_order_acquire)) return;
       if (const int wanted = priority_.load(std::memory_order_relaxed); wanted != priority)

@@ -146,8 +146,8 @@ IppStatus ippsWinKaiser_32f_I(float* values, int count, float alpha) {
 
 namespace {
 
-// A reduction computes several results in parallel and combines them at the end. A single chain of operations would
-// leave most of the processor idle.
+// A reduction computes several results in parallel and combines them at the end. A single chain of operations would not
+// use the processor fully.
 constexpr int Lanes = 16;
 
 template <class Value, class Wide, class Op>

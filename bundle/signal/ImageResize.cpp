@@ -58,7 +58,7 @@ class Axis {
     Count = targetEnd - targetFirst;
 
     const int length = sourceEnd - sourceFirst;
-    const double size = std::max(1.0, 1 / factor);  // target pixel in source pixels, at least 1
+    const double size = std::max(1.0, 1 / factor);  // width of a target pixel in source pixels, at least 1
     const bool nearest = interpolation & IPPI_INTER_NN, area = interpolation & IPPI_INTER_SUPER && factor < 1;
     const Kernel& kernel = interpolation & IPPI_INTER_LINEAR  ? LinearKernel
                            : interpolation & IPPI_INTER_CUBIC ? CubicKernel

@@ -23,7 +23,7 @@ struct ShortLines;
 class Coverage {
  public:
   void Begin(const ClipBox& clip);
-  /// Adds a closed contour. With `weight` -1 it counts as if it ran in the opposite direction; otherwise `weight` is 1.
+  /// Adds a closed contour. `weight` is 1, or -1 for a contour that counts as if it ran in the opposite direction.
   void AddContour(std::span<const Point> points, const Transform& transform, float weight);
 
   /// Calls span(x, y, length, coverage) for each run of covered pixels, from top to bottom and from left to right. The
@@ -87,7 +87,7 @@ class Coverage {
   std::vector<float> cells_;            // difference in coverage between each pixel and the one on its left
   std::vector<std::uint64_t> touched_;  // one bit per cell, set if Add changed this cell and the next two
   std::size_t wordsPerRow_ = 1;         // in touched_
-  std::vector<RowSpan> spans_;          // in the last row
+  std::vector<RowSpan> spans_;          // covered runs of the last row
 };
 
 }  // namespace meshlo

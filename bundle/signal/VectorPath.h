@@ -81,7 +81,7 @@ class Path {
   struct CurveSteps {
     int Points;
     double First, Length;  // the last line is as long as the first
-    /// Returns how far these points are moved outwards, as a factor of the curve's second derivative.
+    /// Returns how far the points between the lines are moved outwards, as a factor of the curve's second derivative.
     double Outwards() const { return Length * Length / 12; }
   };
   CurveSteps StepsOf(double secondDerivative) const;

@@ -41,10 +41,10 @@ class Stroker {
         if (MoveExactly(outer)) add(outline_, 1.0f);
         return;
       }
-      // The left edge counts 1 and the right edge -1, so the sum is 1 between them in whichever direction the path
-      // runs. In tight bends a moved edge forms loops, which reach as far to the other side of the path. Where the
-      // stroke is at least as wide on that side, the loops are inside it and do not show, so the simpler Move is
-      // sufficient.
+      // The left edge counts 1 and the right edge -1, so the sum between them is 1, whichever way the path runs. In
+      // tight bends a moved edge forms loops. They reach to the other side of the path, but no further than the edge is
+      // from the path. If the stroke is at least as wide on that side, the loops are inside it and do not show, so the
+      // simpler Move is sufficient.
       const double narrowerSide = outer * inner <= 0 ? std::min(std::fabs(outer), std::fabs(inner)) : 0;
       for (const double distance : {std::max(outer, inner), std::min(outer, inner)}) {
         const bool left = std::fabs(distance) <= narrowerSide ? Move(distance) : MoveExactly(distance);
@@ -65,7 +65,7 @@ class Stroker {
   bool MoveExactly(double distance);
   /// Returns whether every line keeps some of its length when the contour is moved.
   bool KeepsAllLines(double distance) const;
-  /// Fills kept_ with the lines that remain after a move. It would reverse the others.
+  /// Stores in kept_ the lines that remain after a move, without those that the move would reverse.
   void KeepLines(double distance);
   /// Adds the join at a point whose two adjacent lines both remain.
   void AddJoinAt(std::size_t point, double distance, double room);

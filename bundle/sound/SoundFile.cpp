@@ -60,8 +60,8 @@ class MediaSound final : public SoundFile {
     decoder_.reset(avcodec_alloc_context3(codec));
     if (!decoder_ || avcodec_parameters_to_context(decoder_.get(), track.codecpar) < 0) return false;
     decoder_->pkt_timebase = track.time_base;
-    // The end is cut off below, at the length of the file. In short files FFmpeg would also cut it off, by a wrong
-    // guess.
+    // The end is cut off below, at the length that the file states. In short files FFmpeg would cut it off a second
+    // time, by a wrong guess.
     if (codec->id == AV_CODEC_ID_VORBIS) decoder_->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
     if (avcodec_open2(decoder_.get(), codec, nullptr) < 0) return false;
 
@@ -167,7 +167,7 @@ class MediaSound final : public SoundFile {
   std::vector<float> values_;
   int track_ = -1;
   std::int64_t framesLeft_ = INT64_MAX;
-  int format_ = -1, rate_ = 0, channels_ = 0;  // of the converter's input
+  int format_ = -1, rate_ = 0, channels_ = 0;  // the format that the converter reads
 };
 
 }  // namespace

@@ -23,7 +23,7 @@ class SoundFile {
 /// contains no sound. `stereo` converts any number of channels to two. The caller deletes the object.
 using OpenSoundFileFunction = SoundFile*(const char* fileName, bool stereo);
 
-/// Calls this entry from the bundle's other libraries. `library` is the path of the decoder library relative to the
+/// Calls this entry for the bundle's other libraries. `library` is the path of the decoder library relative to the
 /// caller's folder. It is opened only when there is a file to read, because it loads about a hundred other libraries,
 /// which takes a tenth of a second. Plug-ins do not see the symbols of these libraries.
 inline SoundFile* OpenSound(const char* library, const char* fileName, bool stereo) {

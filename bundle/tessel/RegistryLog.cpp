@@ -182,7 +182,7 @@ void RegistryLog::Replay(std::string_view line) {
   if (!change.starts_with(NameMark)) owner_.Replay(change);
 }
 
-/// Returns whether the lock was taken, without waiting. On a disk without support for locks, it always is.
+/// Returns whether the lock was taken, without waiting. On a disk without support for locks this always succeeds.
 bool RegistryLog::TryLock(int mode) const {
   return ::flock(file_, mode | LOCK_NB) == 0 || (errno != EWOULDBLOCK && errno != EINTR);
 }

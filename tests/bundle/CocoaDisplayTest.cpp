@@ -262,7 +262,7 @@ TEST_F(CocoaDisplay, ReceivesEscapeAndCtrlSWhileAForeignWindowHasTheFocus) {
   EXPECT_EQ(events.Count(WindowEvent::KeyDown), 0);
   TypeKey(Escape);
   EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; }));
-  for (const int lock : {CapsLock, NumLock, CapsLock, NumLock}) {  // each lock alone, then both
+  for (const int lock : {CapsLock, NumLock, CapsLock, NumLock}) {  // with neither, one or both of the locks
     events.Kinds.clear();
     TypeKey(S, true);
     EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; }));
