@@ -111,7 +111,7 @@ void CreateApplication() {
   const TemporaryVariable scaling("QT_ENABLE_HIGHDPI_SCALING", "0");
   const TemporaryVariable scale(ScaleVariable, "1"), screenScales(ScreenScalesVariable, "");
   const TemporaryVariable openGl("QT_XCB_GL_INTEGRATION", "none");
-  // Qt changes the locale of the whole process.
+  // Qt changes the locale of the whole process, so it is restored below.
   const std::string locale = std::setlocale(LC_ALL, nullptr);
   // Only errors are printed: on a server, Qt also warns about missing folders of the user.
   const QtMessageHandler messages =
@@ -121,7 +121,7 @@ void CreateApplication() {
   ownApplication = new QApplication(count, arguments);
   qInstallMessageHandler(messages);
   std::setlocale(LC_ALL, locale.c_str());
-  SurviveX11Errors();
+  IgnoreX11Errors();
   ownApplication->setQuitOnLastWindowClosed(false);
   ownApplication->setWindowIcon(DrawIcon());
   std::atexit(OnQtShutdown);

@@ -97,7 +97,7 @@ int RunDialog(QDialog& dialog, BridgeHandle window) {
   const int result = dialog.exec();
   RepaintUncoveredWindows();
   ReclaimKeyboard();
-  FindMouseAgain();
+  UpdateMouseTarget();
   return result;
 }
 

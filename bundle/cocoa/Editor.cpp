@@ -33,7 +33,7 @@ std::vector<Editor*>& Editors() {
 
 Editor::Editor(View& view, const QSize& size) : view_(&view), native_(new QWindow), place_(QPoint(), size) {
   if (!std::exchange(watches, true)) StartWatching();
-  SurviveX11Errors();
+  IgnoreX11Errors();
   view.Editors.push_back(this);
   Editors().push_back(this);
   native_->setFlags(Qt::FramelessWindowHint);
@@ -54,7 +54,7 @@ Editor* Editor::Find(VstWindow window) {
   return nullptr;
 }
 
-bool Editor::AnyIn(Window& surface) {
+bool Editor::ExistsIn(Window& surface) {
   return std::any_of(Editors().begin(), Editors().end(),
                      [&](const Editor* editor) { return editor->view_ && editor->view_->Surface() == &surface; });
 }
@@ -101,7 +101,7 @@ void Editor::SetBounds(const QRect& bounds) {
 }
 
 void Editor::SetSize(const QSize& size) {
-  SurviveX11Errors();  // again, because a plug-in's toolkit may have installed a handler that exits the process
+  IgnoreX11Errors();  // again, because a plug-in's toolkit may have installed a handler that exits the process
   place_.setSize(size);
   FollowView();
 }

@@ -19,7 +19,7 @@ class Editor {
 
   static Editor* Find(VstWindow window);
   /// Returns whether any editor covers a view of this window.
-  static bool AnyIn(class Window& surface);
+  static bool ExistsIn(class Window& surface);
 
   VstWindow Id() const { return reinterpret_cast<VstWindow>(native_->winId()); }
   /// Returns whether an editor that is visible in this window listens to the window system's key events.

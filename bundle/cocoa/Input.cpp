@@ -194,7 +194,7 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
 
 /// Sends a mouse move to the window that is now under the pointer, although the mouse may not have moved. Menus receive
 /// none: they react only when the mouse really moves.
-void FindMouse(Window& surface, const QPoint& position) {
+void SendMouseMove(Window& surface, const QPoint& position) {
   if (surface.Native().type() == Qt::ToolTip) return;
   if (!State().SimulatedPosition) ForgetReleased(QGuiApplication::mouseButtons());
   BridgeMouse mouse;
@@ -372,7 +372,7 @@ bool HandleInput(Window& surface, QEvent& event) {
     case QEvent::MouseButtonDblClick:
       return true;  // comes in addition to the press
     case QEvent::Enter:
-      FindMouse(surface, static_cast<QEnterEvent&>(event).position().toPoint());
+      SendMouseMove(surface, static_cast<QEnterEvent&>(event).position().toPoint());
       return true;
     case QEvent::Leave:
       FollowToolTip(nullptr);
@@ -397,11 +397,11 @@ bool ComposesCharacters(Window& surface) { return !ReceivesKeys(surface) || !Edi
 
 Window* PressedWindow() { return FindAs<Window>(State().Pressed); }
 
-void FindMouseAgain() {
+void UpdateMouseTarget() {
   const QPoint position = PointerPosition();
   for (Window* window : Window::All()) {
     if (!window->Embedded() && window->Visible() && window->Frame().contains(position)) {
-      return FindMouse(*window, position - window->Frame().topLeft());
+      return SendMouseMove(*window, position - window->Frame().topLeft());
     }
   }
 }

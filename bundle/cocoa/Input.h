@@ -17,7 +17,7 @@ bool ComposesCharacters(Window& surface);
 Window* PressedWindow();
 /// Sends a mouse move to the window under the pointer. Needed after a dialog: the pointer may now be over another view,
 /// and no event has reported it.
-void FindMouseAgain();
+void UpdateMouseTarget();
 /// Call it if the mouse buttons were released without an event, as at the end of a drag.
 void ForgetButtons();
 /// Call it when the keyboard focus leaves the program's windows: the releases of held keys are not reported.

@@ -263,7 +263,7 @@ void Window::RunModal() {
     std::erase(ModalWindows(), this);
     modalLoop_ = nullptr;
   }
-  FindMouseAgain();
+  UpdateMouseTarget();
 }
 
 Window* Window::BlockedBy() {
@@ -492,7 +492,7 @@ std::int32_t QNMakeScreenshot(BridgeHandle window, BridgeString* pngFile) {
   Window& surface = found->Surface();
   QImage picture = surface.Content().Picture();
   // The content of foreign windows can only be read from the screen.
-  if (Editor::AnyIn(surface) && surface.Native().isVisible()) {
+  if (Editor::ExistsIn(surface) && surface.Native().isVisible()) {
     picture = surface.Native().screen()->grabWindow(surface.Native().winId()).toImage();
   }
   QByteArray png;

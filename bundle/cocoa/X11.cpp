@@ -105,7 +105,7 @@ bool TakesDrops(Display* display, Window window) { return !ReadProperty(display,
 
 bool CanReachX11() { return Connection() != nullptr; }
 
-void SurviveX11Errors() { XSetErrorHandler(IgnoreError); }
+void IgnoreX11Errors() { XSetErrorHandler(IgnoreError); }
 
 std::vector<std::uintptr_t> X11FocusChain() {
   Display* display = Connection();

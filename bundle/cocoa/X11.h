@@ -16,7 +16,7 @@ inline constexpr int FirstEvdevCode = 8;
 bool CanReachX11();
 /// Makes the process ignore X errors. By default an error on any connection, such as that of a hosted plug-in, exits
 /// the process. Plug-ins may replace the handler, so call this again before one of them opens a window.
-void SurviveX11Errors();
+void IgnoreX11Errors();
 /// Returns the window that has the keyboard focus, followed by all its ancestors.
 std::vector<std::uintptr_t> X11FocusChain();
 /// `code` is an evdev key code. The X11 code of the same key is higher by FirstEvdevCode.

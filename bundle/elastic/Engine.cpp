@@ -70,7 +70,7 @@ std::unique_ptr<Stretcher> MakeStretcher(std::size_t channels, std::int32_t mode
   if (mode == emSpeech) return voice(15);
   // The windows for high rates are slow, and the library's output can be damaged when a sound becomes much shorter.
   while (rate > 48000) rate /= 2;
-  // Short windows blur attacks less, but are less accurate in the bass.
+  // A lower rate gives shorter windows, which blur attacks less but are less accurate in the bass.
   if (mode == emTransient) rate = std::max(rate / 2, 8000.0f);
   return std::make_unique<SpectralStretcher>(channels, rate);
 }

@@ -143,7 +143,7 @@ class GlyphFile final : public GlyphSource {
     metrics_.Ascent = baseline_ * scale_;
     metrics_.Descent = (em_ - baseline_) * scale_;
     metrics_.LineSpacing = metrics_.EmWidth = params.Height;
-    // The margin above the shapes is the same as that below the baseline.
+    // The capital height leaves the same margin at the top as there is below the baseline.
     metrics_.CapitalHeight = std::max(2 * baseline_ - em_, 0.0) * scale_;
   }
 

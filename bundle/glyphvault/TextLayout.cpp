@@ -142,7 +142,7 @@ void TextLayout::BreakLines() {
   finish(items_.size(), items_.size(), true);
 }
 
-/// Places the line's glyphs one after the other. Blanks at the point where a line was broken do not count for its
+/// Places the line's glyphs one after the other. Blanks at the point where a line was broken do not count towards its
 /// width.
 void TextLayout::Measure(Line& line) {
   double x = 0;

@@ -131,7 +131,7 @@ class MediaSound final : public SoundFile {
                                          static_cast<AVSampleFormat>(frame_->format), frame_->sample_rate, 0, nullptr);
     converter_.reset(converter);
     if (made == 0 && from.nb_channels == 1 && Channels == 2) {
-      constexpr double unity[] = {1, 1};  // by default the converter keeps the power, not the level
+      constexpr double unity[] = {1, 1};  // keeps the level of mono sound; by default the converter keeps the power
       swr_set_matrix(converter, unity, 1);
     }
     av_channel_layout_uninit(&from);

@@ -284,7 +284,7 @@ TEST_F(CocoaDisplay, RequestsTheFocusAgainIfTheWindowManagerMovesIt) {
   closed.Show(false);
   FocusWindowAt(150, 150);
   constexpr int A = 30;
-  TypeKey(A);  // the server accepts a request for the focus only if it is newer than the last change
+  TypeKey(A);  // the server accepts a request for the focus only if it is newer than the last change of focus
   EXPECT_TRUE(isKeyLater(inner));
 }
 

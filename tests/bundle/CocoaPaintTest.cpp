@@ -13,7 +13,7 @@ constexpr int Width = 120, Height = 90;
 constexpr std::uint32_t Background = 0xFFF0F0F0;
 
 /// A view whose pixels depend on their position, so that a misplaced pixel is noticed.
-struct Patterned {
+struct PatternedView {
   BridgeHandle View = nullptr;
   std::uint32_t Color = 0;
   TPoint Scrolled;
@@ -67,7 +67,7 @@ class CocoaPaint : public CocoaTest {
     }
   }
 
-  std::vector<std::unique_ptr<Patterned>> views_;
+  std::vector<std::unique_ptr<PatternedView>> views_;
 };
 
 TEST_F(CocoaPaint, MatchesAFullRepaintAfterRandomChanges) {
@@ -95,16 +95,16 @@ TEST_F(CocoaPaint, MatchesAFullRepaintAfterRandomChanges) {
   };
   for (int step = 0; step < 4000; ++step) {
     if (views_.size() < 2 || (views_.size() < 12 && below(12) == 0)) {
-      auto& view = *views_.emplace_back(std::make_unique<Patterned>());
+      auto& view = *views_.emplace_back(std::make_unique<PatternedView>());
       view.View = Cocoa.QNControlCreate(app_, RectToNSRect(place()));
       view.Color = random() & 0xFFFFFF;
-      ObjectSetEventHandler(view.View, On<&Patterned::Handle>(&view));
+      ObjectSetEventHandler(view.View, On<&PatternedView::Handle>(&view));
       Cocoa.QNControlSetParent(view.View, window.Root, nullptr);
       view.Transparent = below(3) == 0;
       if (view.Transparent) Cocoa.QNControlMakeTransparent(view.View);
     }
-    Patterned& view = *views_[static_cast<std::size_t>(below(static_cast<int>(views_.size())))];
-    Patterned& other = *views_[static_cast<std::size_t>(below(static_cast<int>(views_.size())))];
+    PatternedView& view = *views_[static_cast<std::size_t>(below(static_cast<int>(views_.size())))];
+    PatternedView& other = *views_[static_cast<std::size_t>(below(static_cast<int>(views_.size())))];
     const TRect frame = ObjectGetPropRect(view.View, ViewProp::Frame);
     switch (below(10)) {
       case 0:
