@@ -11,8 +11,8 @@
 namespace meshlo {
 namespace {
 
-/// Workers are used only for layers that take at least this long. Waking them and waiting for them takes about half the
-/// time.
+/// Workers are used only for layers that take at least this long. Waking them and waiting for them takes about half of
+/// this time.
 constexpr double WorthWorkersSeconds = 250e-6;
 /// Moving a module to another core costs a few microseconds, which are measured as time of the module. Modules below
 /// this limit are therefore not counted in favour of workers. Otherwise, a layer of many small modules would never

@@ -37,8 +37,8 @@ void TPerformanceItem::StopAndCount(std::uint32_t samples) {
   counted_ += static_cast<std::int32_t>(samples);
   if (counted_ < rate_) return;
   previous_ = current_;
-  // If the measured time exceeds the period, only the part within the period counts. The rest is kept for the next
-  // period.
+  // The last block can reach beyond the end of the period. Only the share of the time that falls within the period
+  // counts; the rest is kept for the next one.
   const double period = counted_ == rate_ ? accumulated_ : accumulated_ * rate_ / counted_;
   current_ = period;
   accumulated_ -= period;

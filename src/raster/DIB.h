@@ -296,7 +296,7 @@ class TDIB : public TGraphic {
   void ReadPNGStream(TStream& stream);
   /// Writes red, green and blue, but no alpha.
   void WritePNGStream(TStream& stream, int flags = 0);
-  /// Returns what WriteData writes. It is the published property "DIB", as which forms store their images.
+  /// Returns what WriteData writes. Form definitions store images like this, as the published property "DIB".
   std::vector<std::byte> StoredForm();
   void SetStoredForm(const std::vector<std::byte>& data);
   void LoadFromClipboardFormat(std::uint32_t format, std::span<const std::byte> data) override;

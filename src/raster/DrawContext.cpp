@@ -116,7 +116,7 @@ class Polygon {
   void Add(const Point& corner) { corners_[size_++] = corner; }
   const Point& Next(int i) const { return corners_[i + 1 < size_ ? i + 1 : 0]; }
 
-  std::array<Point, 20> corners_;  // each cut adds at most half as many, even with rounding errors
+  std::array<Point, 20> corners_;  // a cut adds at most half as many corners again, even with rounding errors
   int size_ = 0;
 };
 

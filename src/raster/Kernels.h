@@ -47,10 +47,10 @@ constexpr Real BumpCurve(Real x) {
   return (x - 2) * (x - 2) * x * x;
 }
 
-/// Fills up to 256 entries of a colour table with a ramp from `start` to `start + difference`. An entry has four
-/// channels, which are bytes times 128 and are clamped to that range. A curve of 0 makes a straight ramp. RampEased
-/// flattens both ends, and RampExponential makes the curve exponential.
+/// Flags for BuildGradientRamp. RampEased flattens both ends, and RampExponential makes the curve exponential.
 constexpr int RampEased = 1, RampExponential = 2;
+/// Fills up to 256 entries of a colour table with a ramp from `start` to `start + difference`. An entry has four
+/// channels, which are bytes times 128 and are clamped to that range. A curve of 0 makes a straight ramp.
 void BuildGradientRamp(std::uint16_t (*table)[4], int count, const float start[4], const float difference[4],
                        float curve, int flags);
 

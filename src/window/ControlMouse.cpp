@@ -139,8 +139,8 @@ void TControl::WMMouse(TMessage& message) {
   const bool events = !(ControlStyle & csNoStdEvents);
   const auto isHeld = [] { return (GlobalState().MouseFlags & MouseFlag::Buttons) != 0; };
   const auto down = [&, form = MouseOwner::Form(), held = isHeld()](TMouseButton button) {
-    // A handler may end the press, by opening a dialog or disabling the control. The control may continue the press
-    // after the handler has returned, so it is told about the end here.
+    // The handler may end the press, by opening a dialog or disabling the control. A derived class may then still
+    // continue the press in its own MouseDown, so the control is only notified after MouseDown has returned.
     const AtExit handled([&] {
       if (!self) return;
       const bool ended = !enabled_ || (form && !MouseOwner::Form()) || (held && !isHeld());

@@ -27,9 +27,10 @@ class TDragObject : public TObject {
   /// Returns the control that can accept a drop at this point of the screen.
   virtual TControl* FindTarget(TPoint screenPoint);
   virtual void QueryTarget(TObject* source, TDragState state, bool& accept);
-  /// Called after each mouse move, when the target has answered.
+  /// Called after each mouse move, when QueryTarget has returned.
   virtual void Moved() {}
-  /// Called when the mouse is released. `accepted` is the target's last answer. Returns whether the drop was accepted.
+  /// Called when the mouse is released. `accepted` is the last result of QueryTarget. Returns whether the drop was
+  /// accepted.
   virtual bool Drop(TObject* source, bool accepted);
 };
 

@@ -27,7 +27,7 @@ enum TDefaultMonitor : std::uint8_t { dmDesktop, dmPrimary, dmMainForm, dmActive
 enum TCloseAction : std::uint8_t { caNone, caHide, caFree, caMinimize };
 enum TPopupMode : std::uint8_t { pmNone, pmAuto, pmExplicit };
 
-/// A set.
+/// A set of the flags below.
 using TBorderIcons = std::uint8_t;
 constexpr TBorderIcons biSystemMenu = 1, biMinimize = 2, biMaximize = 4, biHelp = 8;
 

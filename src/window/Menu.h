@@ -66,7 +66,7 @@ class TMainMenu : public TMenu {
 
 enum TPopupAlignment : std::uint8_t { paLeft, paRight, paCenter };
 enum TTrackButton : std::uint8_t { tbRightButton, tbLeftButton };
-/// A set.
+/// A set of flags.
 using TMenuAnimation = std::uint8_t;
 
 /// A menu that opens at a point of the screen.
