@@ -6,8 +6,8 @@ using Display = struct _XDisplay;
 
 namespace meshlo::cocoa {
 
-/// An application object. All of them share one run loop. A module creates its own at first and later uses the host's,
-/// so that all modules share the State of that one.
+/// An application object. All of them use the same run loop. A module first creates its own, and later switches to the
+/// host's in order to share its State.
 class Application : public Object {
  public:
   TApplicationGlobalState State{};

@@ -176,8 +176,8 @@ class DropWatch : public QObject {
   std::int32_t Effect = DropEffect::None;  // effect of a drop at the pointer's position
 
   DropWatch(BridgeDragFeedback feedback, void* context) : feedback_(feedback), context_(context) {
-    // Event filters are called in reverse order of installation. Qt installs its own when the drag starts, so this one
-    // follows later to be called first.
+    // Event filters are called in reverse order of installation. Qt installs its own when the drag starts. This one is
+    // installed after that, to be called first.
     QMetaObject::invokeMethod(
         this, [this] { qApp->installEventFilter(this); }, Qt::QueuedConnection);
   }

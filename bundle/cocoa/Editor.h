@@ -27,9 +27,9 @@ class Editor {
   /// Sends a key to such an editor. Returns false if there is none.
   static bool SendKey(class Window& surface, const QKeyEvent& event);
 
-  /// If a plug-in has opened `window` for its editor, makes the window around the editor its owner. The plug-in names
-  /// the editor itself, which the window manager ignores because it is not a top-level window. Our window could then
-  /// cover a dialog that the plug-in waits for.
+  /// If a plug-in has opened `window` for its editor, makes the window around the editor the owner of `window`. The
+  /// plug-in itself names the editor as the owner. The window manager ignores that, because the editor is not a
+  /// top-level window, and our window could then cover a dialog that the plug-in waits for.
   static void Adopt(std::uintptr_t window);
 
   /// Returns the foreign window that accepts dropped files at this point of the screen, or 0.

@@ -37,7 +37,7 @@ struct Registry {
   std::mutex Lock;
   std::array<CacheEntry, 1024> Cache;  // every call begins with a lookup, mostly of the same few objects
   std::unordered_map<const void*, Object*> Objects;
-  std::unordered_map<const void*, Object*> Invalidated;  // only so that leak checkers can reach them
+  std::unordered_map<const void*, Object*> Invalidated;  // kept only so that leak checkers can reach them
   std::uintptr_t Next = FirstHandle;
   std::deque<PostedMessage> Posted;
   QObject* Deliverer = nullptr;

@@ -416,7 +416,7 @@ void QNWindowClose(BridgeHandle window) {
   if (Window* found = FindAs<Window>(window)) found->Close();
 }
 
-/// The window manager draws the frame and handles the mouse there.
+/// The window manager draws the frame and handles the mouse on it.
 std::int64_t QNWindowHitTest(BridgeHandle, double, double) { return FramePart::None; }
 
 /// Does nothing, because there is no native mouse tracking that needs the event.

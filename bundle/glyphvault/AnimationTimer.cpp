@@ -89,7 +89,7 @@ class AnimationTimer final : public IAnimationTimer {
     AnimationCallback Callback;
     void* Data;
     std::uint64_t Since;   // the frame in which it was added
-    bool Running = false;  // during the callback; the entry must then stay in the list
+    bool Running = false;  // true during the callback, when the entry must stay in the list
     bool Removed = false;
   };
 

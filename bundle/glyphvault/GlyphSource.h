@@ -26,7 +26,7 @@ class GlyphOutline {
   GlyphOutline(GlyphOutline&& other) noexcept;
   GlyphOutline& operator=(GlyphOutline&& other) noexcept;
 
-  /// Copies the outline of a font's current glyph, which the next one overwrites.
+  /// Copies the outline of the glyph that a font has just loaded. The font overwrites it with the next glyph.
   static GlyphOutline CopyOf(FT_Outline& outline);
 
   FT_Outline Outline{};

@@ -92,7 +92,7 @@ void Coverage::AddClipped(Point from, Point to, float weight) {
   const double x0 = from.X + (top - from.Y) * slope, x1 = from.X + (bottom - from.Y) * slope;
   if (!std::isfinite(x0) || !std::isfinite(x1)) return;
 
-  // A line to the left of the clip box fully covers the first pixel of its rows. A line to the right covers nothing.
+  // A line to the left of the clip box counts as one at the box's left edge. A line to the right covers nothing.
   if (std::min(x0, x1) >= right) return;
   if (std::max(x0, x1) <= left) return AddLine({left, top}, {left, bottom}, weight);
   const auto xAt = [&](double y) { return std::clamp(x0 + (y - top) * slope, left, right); };
