@@ -11,8 +11,8 @@
 
 #include "bundle/signal/Entries.h"
 
-// Real transforms of 2^order values. The spectrum is packed into the same number of values: Re 0, Re 1, Im 1, Re 2, Im
-// 2, ..., Re of the last bin.
+// Real transforms of 2^order values. The spectrum is packed into the same number of values:
+// Re 0, Re 1, Im 1, Re 2, Im 2, ..., Re of the last bin.
 //
 // Short transforms treat each pair of values as a complex number, because FFTW is faster with these. Disentangle then
 // computes the spectrum of the real values and writes it in packed form. Long transforms use FFTW's real transforms in
