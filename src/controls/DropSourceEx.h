@@ -17,7 +17,7 @@ class TDropFileSourceEx : public TDropFileSource {
   /// Supplies the thumbnail, image number ImageIndex, if Thumbnail is null. Also borrowed for the next drag.
   TCustomImageList* Images = nullptr;
   int ImageIndex = -1;
-  TPoint ImageHotSpot;             // the point of the thumbnail that is under the pointer
+  TPoint ImageHotSpot;             // the point of the thumbnail that is under the pointer when the drag begins
   bool KeepThumbnailSize = false;  // the thumbnail does not fade in or shrink
   /// Calls OnDrop when the drag begins, for receivers that read the files before they are dropped.
   bool SaveFileBeforeDrag = false;

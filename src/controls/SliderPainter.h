@@ -39,8 +39,8 @@ class TSliderPainter {
   void PaintRulerBands(const TRulerSide& side, double part);
 
   // Handle
-  /// These set a gradient of brightness levels, relative to the colour of the handle. LumShade multiplies the levels
-  /// with the luminance of the handle.
+  /// These set a gradient of brightness levels, relative to the colour of the handle. LumShade multiplies the levels by
+  /// the luminance of the handle.
   void Shade(double from, double to, double curve = 0);
   void LumShade(double from, double to, double curve = 0) { Shade(from * lum_, to * lum_, curve); }
   void Ramp(TColor32 from, TColor32 to, double curve = 0, int flags = 0);

@@ -26,7 +26,7 @@ class TVectorDigiWheel : public TCustomWheel {
   TVectorDigiWheelArrowStyle ArrowStyle = VDWA_Default;
   TQuickBorderStyleEx BorderStyleEx = 0;
   TTextAlign TextAlign = ttaRight;  // ttaLeft moves the arrows to the left side
-  int ArrowGutter = 9;              // the width of their area in pixels
+  int ArrowGutter = 9;              // the width of the arrows' area in pixels
   TVectorDigiOptions VectorOptions = vdVCenterUpper;
   TBtnCorners Corners{};
 

@@ -42,7 +42,7 @@ class TApplication : public TComponent {
   /// Called when the system asks the program to open a file. Without a handler, the name is stored in PendingFileName.
   Event<void(TObject* sender, const String& fileName, bool& handled)> OnOpenFile;
   String PendingFileName;
-  TCustomForm* CloseQueryForm = nullptr;  // the form that is asked whether it may close
+  TCustomForm* CloseQueryForm = nullptr;  // the form that is processing a request to close
   TCustomForm* MenuOwnerForm = nullptr;   // the form whose menu the application shows
   TCustomForm* MouseForm = nullptr;       // the form under the mouse before the last DoMouseIdle
   bool ShowHint = false;

@@ -16,7 +16,7 @@ class TDropFileTarget : public TComponent {
   MESHLO_CLASS(TDropFileTarget, TComponent)
  public:
   std::int32_t DragTypes = DropEffect::Copy;  // the accepted effects
-  std::vector<String> Files;                  // of the current drag, or of the last drop
+  std::vector<String> Files;                  // the files of the current drag, or of the last drop
   TWinControl* Target = nullptr;              // the control under the drag
   /// The point is in the target's client coordinates. A handler rejects a drop by setting the effect to 0.
   TDropEvent OnDragOver, OnDrop;

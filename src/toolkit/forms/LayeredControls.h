@@ -11,7 +11,7 @@ class TLayerHelperForm;
 class TLightweightLayeredControl : public TComponent {
   MESHLO_CLASS(TLightweightLayeredControl, TComponent)
  public:
-  int Alpha = 255;  // of the whole image; takes effect with the next Redraw
+  int Alpha = 255;  // opacity of the whole image; takes effect with the next Redraw
 
   using Super::Create;
   void Create(TComponent* owner) override;

@@ -117,7 +117,7 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   TRect normalMargins_, maximizedMargins_;
   TPoint minSize_, maxSize_{16384, 16384}, step_{1, 1};
   TPoint rolledUpSize_;
-  TPoint restoreSize_;  // of the inner area, before the form was rolled up
+  TPoint restoreSize_;  // size of the inner area before the form was rolled up
   bool rolledUpToRight_ = false;
   TPoint dragAnchor_;
   TDrag drag_ = TDrag::None;

@@ -43,7 +43,7 @@ constexpr double Skew = 0.6590990257655001;
 /// exchanged.
 struct FrameSizes {
   float HalfWidth, HalfHeight;
-  float Width, Height;  // of the outline, after the previous corners have changed it
+  float Width, Height;  // the outline's size, after the previous corners have changed it
   const TDispMetrics* Metrics;
 
   float Half() const { return HalfWidth < HalfHeight ? HalfWidth : HalfHeight; }

@@ -174,7 +174,7 @@ TQuickBorderStyle BorderStyleFromEx(TQuickBorderStyleEx flags);
 int BorderLineCount(TQuickBorderStyleEx flags);
 int BorderLineCount(TQuickBorderStyle style);
 
-/// The frame that a control wants to have painted. Colours are TColors.
+/// Describes a frame to paint. Colours are TColors.
 struct TBtnFrameInfo {
   TColor32 Color = 0;
   TColor32 BackColor = 0;  // behind the frame

@@ -14,7 +14,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr int CursorSize = 16;  // of the platform, at a scale of 1
+constexpr int CursorSize = 16;  // the platform's cursor size at a scale of 1
 constexpr int ImageCount = 4;   // at 1 to 4 times the size
 
 /// The glyphs by cursor id. Cursors without a glyph keep the image of the window framework.

@@ -60,7 +60,7 @@ struct TTouchPointRec {
   std::uint32_t Time = 0;
   std::uint32_t Flags = 0;               // flags of TTouchInput and the ones above
   float X = 0, Y = 0;                    // client coordinates
-  float Width = -1, Height = -1;         // of the contact; -1 unknown
+  float Width = -1, Height = -1;         // size of the contact; -1 if unknown
   std::int32_t Data[4]{-1, -1, -1, -1};  // for use by the control
 };
 

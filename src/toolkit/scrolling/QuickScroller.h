@@ -161,7 +161,7 @@ class TQuickScroller : public TQuickBorderedControl {
  private:
   enum TPart { FirstArrow, SecondArrow, Knob, Track };  // the first arrow leads towards Min
   enum class TDrag : std::uint8_t { None, Arrow, Knob, Endless, NewSelection, SelectionStart, SelectionEnd };
-  enum class TZone : std::uint8_t { Middle, Start, End };  // of the knob
+  enum class TZone : std::uint8_t { Middle, Start, End };  // parts of the knob
 
   struct TPartLook {
     bool Over = false, Down = false;

@@ -185,7 +185,7 @@ class TQuickCustomMemo : public TVectorPanel {
 
   std::uint32_t textFlags_ = 0;
   int lineHeight_ = 1;
-  std::vector<TQFCharPos> positions_;  // one for each character, the final break, and the line below
+  std::vector<TQFCharPos> positions_;  // positions of all characters, of the end of the text, and of the line below it
   std::vector<TLine> lines_;
   TRectD layoutRect_;  // the rectangle used for the last layout
   bool layingOut_ = false;
