@@ -92,7 +92,7 @@ class TModularModule {
   void RefreshPotentialIOs();
   /// Called after a removable port was switched off.
   virtual void PotentialIOReady(TModularIO*) {}
-  /// Adds a group of inputs or outputs.
+  /// Adds a group of inputs if the argument is true, otherwise a group of outputs.
   virtual void AddPortGroup(bool) {}
 
   bool Threaded() const { return threaded_; }

@@ -136,7 +136,7 @@ TEST_F(Layered, StaysUntilItMayClose) {
   EXPECT_FALSE(freed);
 }
 
-/// On a display without a compositor.
+/// Tests that run on a display without a compositor.
 using DisplayedLayer = Displayed<Layered>;
 
 TEST_F(DisplayedLayer, IsTransparentWithoutACompositor) {

@@ -31,7 +31,7 @@ class TStripes : public TQuickGraphicControl {
 };
 MESHLO_DEFINE_CLASS(TStripes)
 
-/// Copies the part of the window above it while it is painted.
+/// When it is painted, copies the pixels of the window above this control.
 class TProbe : public TQuickGraphicControl {
   MESHLO_CLASS(TProbe, TQuickGraphicControl)
  public:

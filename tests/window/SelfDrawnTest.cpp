@@ -1,7 +1,7 @@
 #include "runtime/MainQueue.h"
 #include "support/WindowFixture.h"
 
-// What self-drawn forms, menus and editors rely on.
+// Functions of the window framework that self-drawn forms, menus and editors rely on.
 
 using namespace meshlo;
 using namespace meshlo::testing;
