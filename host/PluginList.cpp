@@ -21,7 +21,7 @@ std::string Scan(TPluginScanner& scanner, unsigned options) {
     std::cerr << ToUtf8(file.FileName + u" could not be loaded" + (problem.empty() ? String() : u": " + problem))
               << std::endl;
   };
-  scanner.Scan(ScanOption::Here | ScanOption::Verify | ScanOption::Store | options);
+  scanner.Scan(ScanOption::InThisProgram | ScanOption::Verify | ScanOption::Store | options);
   return problem;
 }
 
@@ -37,7 +37,7 @@ void ScanPluginsOnce() {
   std::cerr << "Scanning for plug-ins. This can take a minute, but only the first time: later, \"meshlo-host plugins "
                "--scan\" finds new ones."
             << std::endl;
-  scanner.Scan(ScanOption::Here | ScanOption::Verify | ScanOption::Store);
+  scanner.Scan(ScanOption::InThisProgram | ScanOption::Verify | ScanOption::Store);
 }
 
 void ListPlugins(bool scan, bool retry) {

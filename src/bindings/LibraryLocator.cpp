@@ -32,7 +32,7 @@ class FoundFolder {
   String folder_;
 };
 
-String TextOrNothing(const TRegistry& store, StringView name) {
+String ReadTextOrEmpty(const TRegistry& store, StringView name) {
   try {
     return store.ReadString(name);
   } catch (const ERegistryException&) {
@@ -40,7 +40,7 @@ String TextOrNothing(const TRegistry& store, StringView name) {
   }
 }
 
-String WithSharedLibraries(const String& folder) {
+String FindSharedLibrariesIn(const String& folder) {
   if (folder.empty()) return {};
   for (const String& candidate : {folder, folder + u"Shared/"}) {
     if (FileExistsNotDir(candidate + String(FontCacheFile))) return candidate;
@@ -53,11 +53,11 @@ String FindSharedLibraries() {
   if (folder.ends_with(u"/Libs/")) folder += u"../Resources/OV/Shared/";
   if (folder.starts_with(u"/Library/Audio")) folder += u"../Resources/Shared/";
   while (!folder.empty()) {
-    if (String found = WithSharedLibraries(folder); !found.empty()) return found;
+    if (String found = FindSharedLibrariesIn(folder); !found.empty()) return found;
     folder.pop_back();
     folder.resize(folder.rfind(u'/') + 1);
   }
-  const String engine = GetHostEngineFolder(), found = WithSharedLibraries(engine);
+  const String engine = GetHostEngineFolder(), found = FindSharedLibrariesIn(engine);
   return found.empty() ? engine : found;
 }
 
@@ -74,7 +74,7 @@ String FindOVEngineLibrary() {
   for (const RegistryKey root : {CurrentUserRoot, MachineRoot}) {
     TRegistry store(root);
     if (!store.OpenKeyReadOnly(PathsKey)) continue;
-    const String engine = TextOrNothing(store, u"Orvane engine");
+    const String engine = ReadTextOrEmpty(store, u"Orvane engine");
     if (!engine.empty()) return ExtractFilePath(engine) + String(EngineFile);
   }
   return {};

@@ -7,7 +7,7 @@ namespace meshlo {
 namespace {
 
 /// Removes the quotes around a text. Two quotes inside stand for one.
-String Dequoted(StringView text) {
+String Unquoted(StringView text) {
   if (!text.starts_with(u'"')) return String(text);
   String inner;
   for (std::size_t i = 1; i < text.size(); ++i) {
@@ -22,7 +22,7 @@ String Dequoted(StringView text) {
 std::int64_t ShellExecute(StringView operation, StringView file, StringView parameters, StringView folder,
                           int showCommand) {
   if (!Cocoa.QNShellExecute) return 0;
-  const String plain = Dequoted(parameters);
+  const String plain = Unquoted(parameters);
   TStringList arguments;
   arguments.Delimiter = u' ';
   if (parameters.starts_with(u'"')) {
@@ -32,7 +32,7 @@ std::int64_t ShellExecute(StringView operation, StringView file, StringView para
   }
   const TBridgeList list(NewBridgeArray(arguments.Count(), true));
   for (int i = 0; i < arguments.Count(); ++i) list->Items()[i] = NewBridgeString(arguments[i]);
-  return Cocoa.QNShellExecute(StringToCFString(operation).get(), StringToCFString(Dequoted(file)).get(),
+  return Cocoa.QNShellExecute(StringToCFString(operation).get(), StringToCFString(Unquoted(file)).get(),
                               StringToCFString(plain).get(), StringToCFString(folder).get(), list.get(), showCommand);
 }
 

@@ -197,8 +197,8 @@ void TMeshloPlug::ConvertControllers(const TControllerRecords& controllers) {
   links_.ClearAll();  // the new ports have linked themselves, but the state has links of its own
 }
 
-/// Returns the port that a host parameter controls. If the saved port is an output of a control, that is the input
-/// which sets the control.
+/// Returns the port that a host parameter controls. If the saved port is an output of a control, returns the input that
+/// sets the control.
 TModularIO* TMeshloPlug::FindLinkedPort(std::uint64_t id) const {
   TModularIO* const port = Map->FindPortByID(id);
   if (!port || port->IsInput) return port;

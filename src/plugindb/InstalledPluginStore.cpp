@@ -61,7 +61,7 @@ void CopyNewFile(const String& from, const String& to) {
   TFileStream(to, FileMode::Create).CopyFrom(source, 0);
 }
 
-void PutInPlace(const String& folder, const String& place) {
+void ReplaceFolder(const String& folder, const String& place) {
   if (ExchangeFolders(folder, place) || RenameFile(folder, place)) return;
   DeleteFolderTree(place);
   if (!RenameFile(folder, place)) throw EInOutError(u"Cannot replace folder \"" + place + u"\".");
@@ -106,7 +106,7 @@ void TInstalledPluginList::StoreAll() {
   for (const auto& plugin : plugins_) StorePlugin(*plugin, storing);
 
   ForceDirectories(installed);
-  for (const bool effect : {true, false}) PutInPlace(folder + RoleFolder(effect), installed + RoleFolder(effect));
+  for (const bool effect : {true, false}) ReplaceFolder(folder + RoleFolder(effect), installed + RoleFolder(effect));
   for (const String& other : ListSubfolders(installed)) {
     const String ours[] = {RoleFolder(true), RoleFolder(false), String(PluginIDsFolder)};
     if (std::ranges::none_of(ours, [&other](StringView name) { return SameText(other + u"/", name); }))

@@ -86,7 +86,7 @@ void TPluginScanner::PrepareDatabaseInBackground(std::function<void()> onDone) {
 }
 
 void TPluginScanner::Scan(unsigned options) {
-  if (options & ScanOption::Verify && !(options & ScanOption::Here)) {
+  if (options & ScanOption::Verify && !(options & ScanOption::InThisProgram)) {
     const String problem = LaunchPluginManager(HostPath());
     if (!problem.empty()) Log(problem);
     if (!problem.empty() && OnScanError) OnScanError(problem);
@@ -134,11 +134,11 @@ void TPluginScanner::ReportProgress(const String& fileName, std::int32_t kind, s
 void TPluginScanner::ScanInternal(unsigned options) {
   Log(u"Scan - internal", 1);
   PrepareDatabase();
-  const bool afresh = options & ScanOption::Afresh;
-  if (!afresh) Installed.LoadExisting();
+  const bool ignoreDatabase = options & ScanOption::IgnoreDatabase;
+  if (!ignoreDatabase) Installed.LoadExisting();
   const std::vector<TPluginFileInfo> known = Installed.CollectFiles();
   LinkedDuplicates duplicates;
-  if (!afresh) {
+  if (!ignoreDatabase) {
     EnsurePluginsStillExist();
     RemoveUnverifiedFiles(options & ScanOption::RetryFailures);
     Installed.RemoveFiles([&](TInstalledPlugin&, TPluginFileInfo& file) { return duplicates.Contain(file); });
@@ -150,7 +150,7 @@ void TPluginScanner::ScanInternal(unsigned options) {
   if (Scanning) {
     Log(u"Add plugins to list");
     Installed.AddPluginFiles(files, CombineOptions);
-    if (!afresh) {
+    if (!ignoreDatabase) {
       std::vector<TPluginFileInfo> others = Installed.FilesOfOthers(known);
       Installed.AddPluginFiles(others, CombineOptions);
     }

@@ -15,13 +15,13 @@ namespace meshlo {
 
 namespace ScanOption {
 enum : unsigned {
-  Here = 1,            // with Verify: scan in this program, and do not start the host's own scanner
-  Verify = 2,          // load new and changed plug-ins to get their properties
-  Store = 4,           // write the database
-  InBackground = 8,    // on a thread of its own
-  Afresh = 16,         // ignore what is in the database
-  RetryFailures = 64,  // also load plug-ins that failed before
-  Reload = 128         // also load plug-ins that worked before, and use the names that they report
+  InThisProgram = 1,    // with Verify: do not start the host's own scanner
+  Verify = 2,           // load new and changed plug-ins to get their properties
+  Store = 4,            // write the database
+  InBackground = 8,     // on a thread of its own
+  IgnoreDatabase = 16,  // replace the database instead of updating it
+  RetryFailures = 64,   // also load plug-ins that failed before
+  Reload = 128          // also load plug-ins that worked before, and use the names that they report
 };
 }
 

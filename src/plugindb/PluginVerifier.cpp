@@ -23,7 +23,7 @@ namespace {
 // plug-in's fault.
 constexpr StringView Started = u"started", FileCount = u"ps_files";
 
-void TakeIdentity(TPluginFileInfo& file, StringView name, std::int32_t kind, std::uint32_t magic, const TGuid& guid) {
+void SetIdentity(TPluginFileInfo& file, StringView name, std::int32_t kind, std::uint32_t magic, const TGuid& guid) {
   file.Name = Trim(name);
   file.PlugClass = kind;
   file.PlugType = IsEffectKind(kind) ? PluginType::Effect : PluginType::Generator;
@@ -52,14 +52,14 @@ std::vector<TPluginFileInfo> DescribePlugin(const TPluginFileInfo& file, TBaseAu
   common.Category = plugin.GetCategoryName();
   common.Vendor = plugin.Vendor;
   if (plugin.ShellPlugins.Count() == 0) {
-    TakeIdentity(common, plugin.Name, KindFor(!plugin.IsGenerator, plugin.Record.Kind),
-                 static_cast<std::uint32_t>(plugin.GetUniqueID()), plugin.Record.ClassId);
+    SetIdentity(common, plugin.Name, KindFor(!plugin.IsGenerator, plugin.Record.Kind),
+                static_cast<std::uint32_t>(plugin.GetUniqueID()), plugin.Record.ClassId);
     return {common};
   }
   std::vector<TPluginFileInfo> files;
   for (int i = 0; i < plugin.ShellPlugins.Count(); ++i) {
     const TShellPluginInfo& info = *plugin.ShellPlugins.GetItem(i);
-    TakeIdentity(files.emplace_back(common), info.Name, info.Kind, info.UniqueId, info.ClassId);
+    SetIdentity(files.emplace_back(common), info.Name, info.Kind, info.UniqueId, info.ClassId);
   }
   return files;
 }
@@ -69,7 +69,7 @@ std::vector<TPluginFileInfo> VerifyPlugin(const TPluginFileInfo& file) {
   return plugin ? DescribePlugin(file, *plugin) : std::vector<TPluginFileInfo>{file};
 }
 
-/// The program is in the plug-in's own folder, so it finds the host's libraries in the same way as the plug-in.
+/// The program is in Meshlo's own folder, so it finds the host's libraries in the same way as Meshlo.
 String TVerifyProgram::Path() const { return HostFolder + u"Plugins/Vantic/Effects/Meshlo/plugin-check"; }
 
 bool TVerifyProgram::Exists() const { return FileExistsNotDir(Path()); }

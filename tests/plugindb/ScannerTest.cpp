@@ -21,7 +21,7 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-constexpr unsigned Usual = ScanOption::Here | ScanOption::Verify | ScanOption::Store;
+constexpr unsigned Usual = ScanOption::InThisProgram | ScanOption::Verify | ScanOption::Store;
 
 class ScannerTest : public testing::Test {
  protected:
