@@ -13,13 +13,14 @@
 
 namespace meshlo {
 
-/// Upper limits for the counts that a plug-in reports (channels per bus), because tables and buffers are allocated for
-/// them.
+/// Upper limits for the counts that a plug-in reports, because tables and buffers are allocated for them. Channels is
+/// the limit for one bus.
 namespace PluginLimit {
 inline constexpr std::int32_t Buses = 256, Channels = 256, Params = 1 << 16, Programs = 1 << 16;
 }
 
-/// The prefix of programs that are files in the system's preset folders. Slashes in their names separate folders.
+/// The prefix of the names of programs that are files in the system's preset folders. Slashes in these names separate
+/// folders.
 inline constexpr StringView PresetFolderPrefix = u"VST - ";
 
 /// An audio or event bus of a plug-in.

@@ -42,7 +42,7 @@ struct TimeSignature {
 struct BusInfo {
   char Name[TextSize];
   std::int32_t Channels;
-  std::int32_t Flag;  // 1: an input is active by default, an output is not
+  std::int32_t Flag;  // 1: an input bus is active by default, an output bus is inactive by default
 };
 
 struct SizeLimits {

@@ -147,7 +147,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   // Parameters and programs.
   void UpdateParameterList();
   ParamSlot* SlotOf(int index);  // with paramLock_ held
-  void RebuildParamIndexMap();   // the same
+  void RebuildParamIndexMap();   // also with paramLock_ held
   bool FindParam(int index, vst3::ParameterInfo& info);
   void FlushEditorParams();
   void DropParamChanges();

@@ -14,7 +14,8 @@ using namespace vst2;
 namespace {
 
 constexpr std::intptr_t AllCategories = -1;
-constexpr std::int64_t MostValues = 1 << 22;  // of all programs; more than any bank has, and read within a second
+// The limit for values in all programs together. No real bank has more, and this many are read within a second.
+constexpr std::int64_t MostValues = 1 << 22;
 
 }  // namespace
 
@@ -176,7 +177,7 @@ String TVSTPlugin::GetProgramName(int index) {
 void TVSTPlugin::SetCurrentProgram(int index) {
   if (index < 0 || index >= ProgramCount) return;
   if (!ownPrograms_ && currentProgram_.IsValid()) {
-    // Restore the program that the user leaves to its state at the time when it was selected.
+    // Restore the old program to the state that it had when it was selected.
     if (GetCurrentProgram() != currentProgram_.Program) SelectProgram(currentProgram_.Program);
     ApplyProgramState(currentProgram_);
   } else if (index >= 0 && static_cast<std::size_t>(index) < vst1Programs_.size()) {
