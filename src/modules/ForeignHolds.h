@@ -6,7 +6,7 @@
 namespace meshlo {
 
 /// Counts how often a plug-in has taken one of our recursive locks through its host object. If the plug-in crashes, the
-/// lock can then be released as often. All functions but Depth are called while the lock is held.
+/// lock can then be released that many times. All functions but Depth are called while the lock is held.
 class ForeignHolds {
  public:
   void Entered() {

@@ -145,7 +145,8 @@ String TModularPlugin::GetProblem() const {
   if (loading_) return {};
   if (!plugin_) return TranslateText(u"This plugin is not installed");
   if (disabled_ || plugin_->HasFailed()) return TranslateText(u"This plugin crashed and is disabled");
-  // The wrapper sets the info text to the name of the plug-in inside. If there is none, its last message says why.
+  // The wrapper sets the info text to the name of the plug-in inside. If there is none, its last message contains the
+  // reason.
   return plugin_->IsWrapper() && ownInfoText_.empty() ? lastMessage_ : String();
 }
 

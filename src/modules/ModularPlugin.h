@@ -54,7 +54,7 @@ struct THostTempStorage {
 struct TLoadPluginRec {
   TPluginRecord Info{};
   std::vector<TSharedBytes> States{};   // as returned by GetPluginStates; empty for a new plug-in
-  const TIOIDList* SavedIOs = nullptr;  // gives the ports the IDs that they had
+  const TIOIDList* SavedIOs = nullptr;  // the saved ports, whose IDs are used again
   // The plug-in that saved the state, if this one replaces it. Otherwise empty.
   String LegacyName{};
   std::int32_t LegacyKind = 0;

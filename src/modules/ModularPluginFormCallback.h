@@ -104,7 +104,8 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   bool inInputEvent_ = false;  // the plug-in is handling a key or the wheel, and may pass the event back
   int sheet_ = -1;
   std::pair<int, int> position_;
-  TBaseAudioPluginEditor noEditor_;  // replaces that of a missing plug-in: never opens, and the window says why
+  // Stands in for the editor of a missing plug-in. It never opens; the window shows the reason instead.
+  TBaseAudioPluginEditor noEditor_;
   TEditorSizeLimits limits_;
   TEditorSizeStep step_{1, 1};
 };

@@ -30,8 +30,8 @@ class BlockScope {
 /// Clears the flag, and returns whether it was set. Reading the flag first is quicker, because it is seldom set.
 bool TestAndClear(std::atomic<bool>& flag) { return flag && flag.exchange(false); }
 
-/// Collects the buffers of the ports for this block: ports share memory, which changes with the graph. Buses without a
-/// port get `spare`.
+/// Collects the buffers of the ports. This is done for each block, because ports share memory, and an edit of the graph
+/// can give them other buffers. Buses without a port get `spare`.
 template <class Ports>
 void SetBusPointers(const Ports& ports, float* spare, std::span<float*> buses) {
   std::ranges::fill(buses, spare);

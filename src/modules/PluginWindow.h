@@ -30,7 +30,7 @@ class TPluginFormCallbackIntf {
  public:
   virtual ~TPluginFormCallbackIntf() = default;
 
-  /// Called when the user closes the window, which is only hidden.
+  /// Called when the user closes the window. The window is only hidden, not deleted.
   virtual void FormClose() = 0;
   virtual void FormHide() = 0;
   /// Called when the user clicks the title bar with the middle mouse button to rename the module.

@@ -30,7 +30,8 @@ static_assert(offsetof(TVanticEngine, Application) == 16 && offsetof(TVanticEngi
 static_assert(offsetof(TVanticEngine, Scratch) == 104 && offsetof(TVanticEngine, Reserved3) == 136);
 #pragma GCC diagnostic pop
 
-// Curves with which plug-ins shape their signals: two groups, from loud to quiet. Each curve maps 0 to 1 to 16 bits.
+// Curves with which plug-ins shape their signals: two groups, from loud to quiet. Each curve maps inputs from 0 to 1 to
+// 16-bit values.
 constexpr int CurveGroups = 2;
 constexpr int CurvesPerGroup = 10;
 constexpr int CurveLast = 8191;

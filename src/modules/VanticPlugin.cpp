@@ -351,7 +351,7 @@ bool TVanticPlugin::UpdateState() {
 }
 
 /// The plug-in may have crashed while it held a lock of its own, and could now deadlock. It is therefore called on
-/// another thread, and for a limited time.
+/// another thread, and this thread waits for it only for a limited time.
 bool TVanticPlugin::RescueState() {
   constexpr std::chrono::seconds timeout{2};
   struct Answer {

@@ -66,7 +66,7 @@ class TVanticPlugin final : public TForeignPlugin {
 
   const TPluginRecord Record;
   const bool IsEffect;  // otherwise a generator
-  bool Valid = false;   // otherwise ErrorText says why
+  bool Valid = false;   // if false, ErrorText contains the reason
   String ErrorText;
   Relaxed<bool> Active = false;
   bool PluginOption = true;
@@ -294,8 +294,8 @@ class TVanticPlugin final : public TForeignPlugin {
   ForeignHolds processHolds_;
   ForeignHolds staticHolds_;
   std::atomic<int> suspendCount_{0};
-  std::atomic<bool> resumed_{false};  // since the last block
-  Sound lastSound_ = Sound::Unknown;  // in the last block
+  std::atomic<bool> resumed_{false};  // resumed since the last block
+  Sound lastSound_ = Sound::Unknown;  // source of the last block's output
   float* const* inputs_ = nullptr;    // buffers of the block being processed, nullptr between blocks
   float* const* outputs_ = nullptr;
 

@@ -600,7 +600,7 @@ TEST_F(WrappedVst3, RestoresASoundWithoutSelectingItsProgram) {
   EXPECT_EQ(reloaded.GetParamValue(0), 0.75f);
 }
 
-/// For a parameter that the plug-in does not save in its state.
+/// Tests a parameter that the plug-in does not save in its state.
 TEST_F(WrappedVst3, RestoresSettingsButNotControllerPositions) {
   constexpr int bend = 2;
   const struct {
