@@ -58,7 +58,7 @@ class THeadlessEditor final : public TGraphEditor {
   TEditorState state_;
   std::vector<std::byte> sceneRecord_ = std::vector<std::byte>(sceneRecordSize);  // all zeros: show the whole graph
   std::unordered_map<std::uint64_t, TScenePoint> positions_;                      // by module ID
-  // Where the next module goes
+  // The current row of modules: its Y position, its right end, and the IDs of its modules
   float line_ = FirstLine, lineEnd_ = 0;
   std::vector<std::uint64_t> inLine_;
   // IDs of the modules whose windows are open in the loaded state. They are saved again, for an editor with a display.

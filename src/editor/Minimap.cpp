@@ -15,7 +15,7 @@ namespace {
 
 constexpr TPixel Background = 0xFF303030, Border = 0xFF202030;
 constexpr TPixel ViewFill = 0xFF3795DA, ViewFrame = 0xFF3A9DE6, PastFrame = 0xFF205780;
-constexpr int Faint = 40, Shown = 100;  // of 256
+constexpr int Faint = 40, Shown = 100;  // alpha values, out of 256
 
 int BaseSize(TMinimapSize size) { return size == TMinimapSize::Large ? 150 : size == TMinimapSize::Medium ? 100 : 64; }
 

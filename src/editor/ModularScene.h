@@ -220,11 +220,11 @@ class TModularScene : public TPanZoomScene {
     float StartY = 0;
   } gainDrag_;
   TModularConnection* clickedWire_ = nullptr;  // the wire on which the right or middle button is down
+  // A wire that was dropped on a module. The menu with the module's ports opens after the drag.
   struct {
     TModularIO* Port = nullptr;
     TModularIO* PulledOff = nullptr;
     TModularModule* Module = nullptr;
-    // A wire that was dropped on a module. The menu with the module's ports opens after the drag.
   } droppedWire_;
 
   bool moving_ = false;       // boxes are being dragged

@@ -121,7 +121,7 @@ std::unique_ptr<TSceneItem> TScene::RemoveItem(TSceneItem& item) {
   if (place == items_.end()) return nullptr;
   std::erase(selection_, &item);
   if (hover_.Object == &item) hover_ = {};
-  if (dragItem_ == &item) dragItem_ = nullptr;  // the drag goes on without the item: it holds the pointer
+  if (dragItem_ == &item) dragItem_ = nullptr;  // the drag goes on without the item, because it holds the pointer
   auto removed = std::move(*place);
   items_.erase(place);
   UpdateHoverHint();

@@ -97,7 +97,7 @@ class TScene : public TVectorPanel {
   float ZoomY() const { return zoomY_; }
   /// Ignores values that are nearly 0 or extremely large.
   void SetZoom(float x, float y);
-  /// Around all items, in layout pixels.
+  /// Returns the bounds of all items, in layout pixels.
   const TRect& ContentBounds() const { return contentBounds_; }
   void UpdateContentBounds();
 

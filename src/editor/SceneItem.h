@@ -42,11 +42,11 @@ class TSceneItem {
   // before the zoom.
   TPointF Position() const { return position_; }
   TPointF ScenePosition() const { return scenePosition_; }
-  /// In scene units.
+  /// Takes scene units.
   void SetPosition(float x, float y);
-  /// In client pixels from the origin of the layout.
+  /// Takes client pixels from the origin of the layout.
   void SetZoomedPosition(float x, float y);
-  /// In layout pixels. With `store` false, the position that projects store does not change.
+  /// Takes layout pixels. With `store` false, the position that projects store does not change.
   virtual void MoveTo(float x, float y, bool store = true);
   /// Called after the scale of the display changed.
   virtual void Rescale() { SetPosition(scenePosition_.X, scenePosition_.Y); }

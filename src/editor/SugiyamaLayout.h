@@ -12,7 +12,7 @@ class TSugiyamaLayout {
   struct TNode {
     int Width = 0, Height = 0;
     int Level = 0;     // distance from the top of the node to the ends of its edges
-    int X = 0, Y = 0;  // of the top left corner
+    int X = 0, Y = 0;  // position of the top left corner
   };
 
   /// Returns the index of the new node.
@@ -30,7 +30,7 @@ class TSugiyamaLayout {
   };
   struct TLayoutNode : TNode {
     int Layer = 0;
-    int Position = 0;  // in its layer
+    int Position = 0;  // index in its layer
     float Barycentre = 0;
     std::vector<int> InEdges, OutEdges;
     // For a dummy node, the ends of its edge. A dummy node stands for a long edge in a layer that the edge passes.

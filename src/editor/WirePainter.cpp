@@ -51,7 +51,7 @@ void DrawWire(TDIB& image, const TDispMetrics& metrics, TPoint input, TPoint out
 
   // The curve is horizontal at both ends, or vertical if the wire runs backwards.
   constexpr double bend = 0.4;
-  TPointD direction{a.X - b.X, a.Y - b.Y};  // of the curve at its middle
+  TPointD direction{a.X - b.X, a.Y - b.Y};  // tangent at the middle of the curve
   if (a.X > b.X) {
     const double d = (b.X - a.X) * bend;
     engine->DrawCurve(a.X, a.Y, a.X + d, a.Y, b.X - d, b.Y, b.X, b.Y);

@@ -102,7 +102,7 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   TBaseAudioPluginEditor* editor_ = nullptr;
   TPluginFormCallbackIntf* callback_ = nullptr;
   String moduleCaption_;
-  TEditorSizeLimits limits_;  // of the editor
+  TEditorSizeLimits limits_;  // the editor's size limits
   TEditorSizeStep step_{1, 1};
   TVectorFormStyle frame_ = fsFlat;
   bool shown_ = false;         // set by OpenEditor, until the form is hidden

@@ -75,7 +75,7 @@ class GraphPictures : public ScaledHostTest {
   TModularScene* scene_ = nullptr;
 };
 
-TEST_P(GraphPictures, DrawThePicturesForPeople) {
+TEST_P(GraphPictures, DrawAGraph) {
   TModularMap& map = graph_.Map;
   map.AddHostPort(std::make_unique<TModularOutput>(map.FromNode.get(), u"MIDI", PortType::Event, 0));
   map.AddHostPort(std::make_unique<TModularInput>(map.ToNode.get(), u"MIDI", PortType::Event, 0));

@@ -642,7 +642,7 @@ TEST_F(GraphScene, CanBeEditedWhileBlocksAreProcessed) {
   graph_->Map.RemoveModule(&organ);
 }
 
-/// With plug-ins whose editors open in windows.
+/// A scene with plug-ins whose editors open in windows.
 class PluginScene : public GraphScene {
  protected:
   void SetUp() override {

@@ -55,7 +55,7 @@ class SampleSheet : public ScaledHostTest {
   TWrapperSmpSheetFrame* sheet_ = nullptr;
 };
 
-TEST_P(SampleSheet, DrawThePicturesForPeople) {
+TEST_P(SampleSheet, DrawsPictures) {
   sheet_->AttachCallback(&module_);
   Save("sample-sheet-empty", 558, 306);
   ASSERT_TRUE(module_.Sample.LoadSample(folder_.File(u"Drum loop.wav")));
