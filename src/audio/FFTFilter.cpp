@@ -86,7 +86,7 @@ TWAVSample TFFTFilter::KernelFor(double sampleRate) const {
   resampler.SetQuality(ResampleQuality(BestLevel));
   resampler.SetSource(kernel_);
   resampler.SetSpeed(1 / ratio);
-  resampler.Advance(half * ratio - static_cast<double>(values.size() / 2));  // aligns the middles
+  resampler.Advance(half * ratio - static_cast<double>(values.size() / 2));  // aligns the middles of both kernels
   resampler.Process(values.data(), static_cast<int>(values.size()));
   kernel.Amplify(0, kernel.Length() - 1, static_cast<float>(1 / ratio));
   return kernel;

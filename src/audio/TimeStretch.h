@@ -23,9 +23,9 @@ enum TStretchMode : int {
 int EffectiveStretchMode(const TWAVSample& sample, int mode);
 
 /// Changes the length of the sample, to between a tenth and ten times its own, and its pitch (1 keeps it, 2 is an
-/// octave up). Modes with slices place those that have a position in beats there; `framesPerBeat` is that of the
-/// result. They cut a sample without slices at its beats. Returns false, and changes nothing, if the host has no
-/// time-stretch engine.
+/// octave up). Modes that use slices cut a sample without slices at its beats. If a slice has a position in beats, it
+/// is moved to that beat of the result, where a beat has `framesPerBeat` frames. Returns false, and changes nothing, if
+/// the host has no time-stretch engine.
 bool TimeStretchSample(TWAVSample& sample, double frames, int mode, double pitch, double framesPerBeat);
 
 }  // namespace meshlo

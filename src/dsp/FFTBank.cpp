@@ -142,7 +142,7 @@ bool TFFTBank::Analyse(const float* source, float* output, float* scratch) const
     fft.Analyse(source + length / 2 - fft.WindowLength() / 2, power, frequencies, work);
     if (i != finestLevel_) {
       const int shared = fft.BinsInUse;
-      ippsMulC_32f_I(2, carried, shared);  // a window of half the length has half the power
+      ippsMulC_32f_I(2, carried, shared);  // a window of half the length measures half the power
       MinBuffer(carried, power, shared);
       std::copy(carried + shared, carried + half + 1, power + shared);
     }

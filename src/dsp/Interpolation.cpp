@@ -18,7 +18,7 @@ using Angles = double __attribute__((vector_size(32)));
 
 MESHLO_INLINE const EightAnywhere* At(const float* values) { return reinterpret_cast<const EightAnywhere*>(values); }
 
-/// For angles from 0 to pi, precise to twelve digits. Uses the series for half the angle.
+/// Computes sines and cosines of angles from 0 to pi, precise to twelve digits, with the series for half the angle.
 MESHLO_INLINE void GetSineAndCosine(const Angles& angles, Angles& sines, Angles& cosines) {
   const Angles half = angles * 0.5, square = half * half;
   Angles sine = {1, 1, 1, 1}, cosine = sine;

@@ -72,7 +72,7 @@ struct TStereoBufferPair {
   float* Left;
   float* Right;
 };
-/// One zeroed block for both channels.
+/// Allocates one zeroed block for both channels.
 void AllocStereoWorkBuffer(TStereoBufferPair& buffers, int frames);
 void FreeStereoWorkBuffer(TStereoBufferPair& buffers);
 
@@ -93,7 +93,7 @@ void Int16ToFloat(const std::int16_t* source, float* dest, int samples, float sc
 /// Rounds to the nearest value. Values outside the 16-bit range become -32768, so clip them first.
 void FloatToInt16(const float* source, std::int16_t* dest, int samples, float scale);
 void FloatToInt16Stereo(const float* source, std::int16_t* dest, int frames, float scale);
-/// 32.32 fixed point.
+/// Converts the value to 32.32 fixed point.
 void DoubleToFixed32(double value, std::int32_t& high, std::uint32_t& low);
 
 // --- Wave shaping. `table` holds the entries 0 to `last`, and one more for interpolation. Odd-symmetric tables cover

@@ -103,7 +103,7 @@ TEST_F(TimeStretch, ChangesLengthAndPitchIndependently) {
       ASSERT_EQ(sample.Length(), std::llrint(ratio * 44100));
       EXPECT_EQ(sample.Tempo, 120 / ratio);
       EXPECT_EQ(sample.Regions[0].Start, std::llrint(ratio * 22050));
-      // A tone that is off by a tenth of a cent would leave a rest.
+      // A tone that is off by a tenth of a cent would increase Rest.
       const TMeasuredTone tone = Measure(ValuesOf(sample), frequency * pitch, 4000);
       EXPECT_NEAR(Decibels(tone.Level), 0, 0.3);
       EXPECT_LT(tone.Rest, 0.05);
