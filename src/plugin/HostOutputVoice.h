@@ -12,7 +12,7 @@ namespace meshlo {
 class TModularConnection;
 class TModularIO;
 
-/// A note that the graph plays at the host. It listens to the voice that started it, if there is one.
+/// A held note that the graph has sent to the host. It listens to the voice that started the note, if there is one.
 class THostOutputVoice final : public TVoiceCallbackListenerIf {
  public:
   std::int64_t Tag = -1;
@@ -30,8 +30,8 @@ class THostOutputVoice final : public TVoiceCallbackListenerIf {
   std::atomic<TVoiceCallbackIf*> voice_ = nullptr;
 };
 
-/// The notes that the graph plays at the host. The owner protects the pool with a lock. The pool can grow, but it frees
-/// no memory before it is deleted.
+/// The held notes that the graph has sent to the host. The owner protects the pool with a lock. The pool can grow, but
+/// it frees no memory before it is deleted.
 class TOutputVoicePool {
  public:
   TOutputVoicePool();

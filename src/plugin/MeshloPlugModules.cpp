@@ -33,8 +33,9 @@ TConnectionLevel InsertIntoConnections(const TModularModule& module, TModularIO*
   return level;
 }
 
-/// Changes the placement of an instrument, which would block the audio or notes of a chain. The instrument shares the
-/// notes with the next module instead. It is not connected to an audio output, but placed one line lower.
+/// Changes the placement of a module that would block a chain, such as an instrument. An instrument gets the same notes
+/// as the next module in the chain. If the module was meant to follow an audio output, it is placed one line lower and
+/// not connected to that output.
 void PlaceInParallel(TModulePlacement& placement) {
   constexpr float lineHeight = 90;
   TModularIO *&a = placement.ConnectPortA, *&b = placement.ConnectPortB;

@@ -4,8 +4,8 @@
 
 namespace meshlo {
 
-/// Copies the plug-in database that the host ships to the user's data. Folders that the user lacks are copied as a
-/// whole. Plug-ins that are new in the host are copied once, and not again if the user deletes them.
+/// Copies the host's plug-in database to the user's data. Folders that the user lacks are copied as a whole. Plug-ins
+/// that are new in the host are copied once, and not again if the user deletes them.
 struct TDatabaseCopy {
   ScanLog OnLog;
   String Source, Destination;

@@ -6,7 +6,8 @@
 
 namespace meshlo {
 
-/// Returns the libraries for further plug-in formats that are listed in the host's installation, without missing ones.
+/// Returns the libraries for further plug-in formats that the host's installation lists. Missing libraries are left
+/// out.
 std::vector<String> ListFormatLibraries(StringView hostFolder);
 
 /// Loads these libraries, and adds their formats to PluginFormats. Later calls do that only if `force` is set, and add

@@ -55,7 +55,7 @@ class TPluginScanner {
   /// options: ScanOption. Main thread.
   void Scan(unsigned options);
 
-  /// Copies what the host ships and the user's database lacks.
+  /// Copies the parts of the host's database that the user's database lacks.
   void PrepareDatabase() { databaseCopy_.Run(); }
   /// Does the same on another thread. If there was anything to copy, `onDone` is then called on that thread.
   void PrepareDatabaseInBackground(std::function<void()> onDone);

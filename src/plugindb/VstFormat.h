@@ -49,7 +49,7 @@ class TPluginFormatVST3 final : public TPluginFormatVST {
   TPluginFormatVST3();
 
   std::vector<TPluginSearchFolder> GetDefaultSearchPaths() const override;
-  /// Depending on CombineOption, a VST2 plug-in is the same if its identifier belongs to this VST3 class.
+  /// Depending on CombineOption, a VST 2 plug-in is the same if its identifier belongs to this VST 3 class.
   bool IsSamePlugin(TPluginFileInfo& a, TPluginFileInfo& b, unsigned options) const override;
   std::unique_ptr<TBaseAudioPlugin> CreatePlugin(TAudioPluginHostIf* host, const TPluginRecord& record,
                                                  const THostSettings& settings) const override;
