@@ -430,14 +430,15 @@ TEST_F(HostProgramTest, NeverOverwritesOtherFiles) {
   const std::string project = state::Version() + state::Global() + state::MainPorts() + state::End();
   for (const StringView name : {u"a.state", u"b.state", u"kept.state", u"kept.wav"}) Write(name, project);
   for (const StringView name : {u"kept.state", u"kept.wav"}) ::chmod(File(name).c_str(), 0444);
-  const std::string opens = "\" opens it", isProtected = "It is write-protected.", isProject = "is a project";
+  const std::string toOpen = "To open it, use \"", toOpenAnyway = "To open it anyway, use \"",
+                    isProtected = "It is write-protected.", isProject = "is a project";
   Write(u"in.wav", Wav(state::Zeros(8)));
   Write(u"out.wav", "kept");
   const std::pair<std::string, std::string> cases[] = {
-      {"render --out /dev/null --save " + File(u"a.state"), "--state " + File(u"a.state") + opens},
-      {"render --out /dev/null --state " + File(u"b.state") + " --save " + File(u"a.state"), opens},
-      {"edit --picture /dev/null --save " + File(u"a.state"), "edit " + File(u"a.state") + opens},
-      {"edit --picture /dev/null " + File(u"kept.state"), "edit --state " + File(u"kept.state") + opens},
+      {"render --out /dev/null --save " + File(u"a.state"), toOpen + "--state " + File(u"a.state") + "\""},
+      {"render --out /dev/null --state " + File(u"b.state") + " --save " + File(u"a.state"), toOpen},
+      {"edit --picture /dev/null --save " + File(u"a.state"), toOpen + "edit " + File(u"a.state") + "\""},
+      {"edit --picture /dev/null " + File(u"kept.state"), toOpenAnyway + "edit --state " + File(u"kept.state")},
       {"render --out " + File(u"kept.wav"), isProtected},
       {"render --out /dev/null --log " + File(u"kept.wav"), isProtected},
       {"render --out " + File(u"a.state"), isProject},
@@ -478,7 +479,7 @@ TEST_F(HostProgramTest, SavesADamagedProjectOnlyAsANewFile) {
     EXPECT_TRUE(Read(u"whole.state") == whole) << size;
     const std::string fresh = File(ToUtf16(std::to_string(size)));
     const ProgramOutcome outcome = RunHost(cut + fresh);
-    EXPECT_THAT(outcome.Output, HasSubstr("The project \"" + File(u"cut.state") + "\" is"));
+    EXPECT_THAT(outcome.Output, HasSubstr("\"" + File(u"cut.state") + "\" is"));
     EXPECT_EQ(outcome.Code, std::filesystem::exists(fresh) ? 2 : 1) << size;
     if (outcome.Code != 2) continue;
     EXPECT_THAT(Read(ToUtf16(std::to_string(size))), HasSubstr(state::Utf16(u"Gain_x64"))) << size;
@@ -534,5 +535,5 @@ TEST_F(HostProgramTest, ReportsErrors) {
   const ProgramOutcome unseen =
       RunProgram("DISPLAY=:65000 QT_QPA_PLATFORM= timeout 30 " + Quoted(BinDir() + "/meshlo-host") + " edit 2>&1");
   EXPECT_EQ(unseen.Code, 1);
-  EXPECT_THAT(unseen.Output, HasSubstr("no display"));
+  EXPECT_THAT(unseen.Output, HasSubstr("needs a display"));
 }
