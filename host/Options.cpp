@@ -202,15 +202,22 @@ path, or a name from the list that "plugins" prints.
 
 --in       WAV file to process.
 --out      WAV file to write.
+--add      adds a plug-in. Several plug-ins form a chain.
+--rate     sample rate, in frames per second. Default: the rate of IN.wav, or 44100.
 --frames   length of OUT.wav. Default: the length of IN.wav, or 44100 frames after the last event.
---rate     sample rate. Default: the rate of IN.wav, or 44100.
 --block    frames that plug-ins process at a time. Default: 512. With events, at most 64.
---log      file for a log of the plug-in's calls to its host.
+--log      file for a log of Meshlo's calls to its host, for developers.
 --size     size of the editor's window, in pixels.
 --picture  writes a picture of the editor's window to a PNG file, and exits.
 
---note, --midi and --param are events. START, LENGTH and FRAME are in frames. VELOCITY is 1 to
-127, VALUE 0 to 1. HEXBYTES are status, data 1, data 2 and port, for example 90406400.
+--note, --midi and --param are events:
+START      when the note starts, in frames. LENGTH and FRAME are in frames, too.
+KEY        0 to 127. Middle C is 60.
+VELOCITY   1 to 127.
+HEXBYTES   a MIDI message in hexadecimal: status, data 1, data 2 and port, for example 90406400.
+INDEX      number of a parameter, from 0. To give a parameter a number, open the plug-in's menu in
+           the editor, and tick the parameter under Inputs, Parameters.
+VALUE      0 to 1.
 
 --scan     finds and loads new or changed plug-ins before listing them.
 --retry    loads all plug-ins again, including those that failed before.

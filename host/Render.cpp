@@ -67,7 +67,7 @@ void ReportUnlinked(TVanticPlug& plug, std::span<const ParamChange> params) {
     char name[256] = "";
     plug.GetItemName(ItemName::Param, index, 0, name);
     if (*name) continue;
-    std::cerr << "--param " << index << " has no effect: the project links no plug-in parameter to it." << std::endl;
+    std::cerr << "--param " << index << " has no effect: no parameter in the project has this number." << std::endl;
   }
 }
 
@@ -204,7 +204,7 @@ bool Render(const Options& options) {
     CheckCanRead(options.In);
     in.emplace(options.In);
     if (options.Rate > 0 && options.Rate != in->Rate()) {
-      throw Exception("\"" + options.In + "\" has a rate of " + std::to_string(in->Rate()) + " Hz, not " +
+      throw Exception("\"" + options.In + "\" has a sample rate of " + std::to_string(in->Rate()) + " Hz, not " +
                       std::to_string(options.Rate) + ".");
     }
     rate = in->Rate();

@@ -85,7 +85,7 @@ void WindowServices::AddPlugin(const std::string& name) {
 
 /// Opens the folder in the desktop's file manager.
 void WindowServices::ShowFolderOf(const std::string& file) {
-  if (!OpenWithShell(ExtractFilePath(ToUtf16(file)))) window_.ShowMessage("No program is installed that opens folders");
+  if (!OpenWithShell(ExtractFilePath(ToUtf16(file)))) window_.ShowMessage("No file manager is installed.");
 }
 
 void WindowServices::BrowseDatabase(bool generators) {
