@@ -138,7 +138,7 @@ void ShowMessages(const std::vector<std::string>& messages) {
   if (!text.empty()) MessageDlg(ToUtf16(text), AlertType::Warning, AlertButton::Ok);
 }
 
-void ShowEndOfEditor(const std::string& text) {
+void ShowCrashReport(const std::string& text) {
   const Toolkit toolkit;
   MessageDlg(ToUtf16(text), AlertType::Error, AlertButton::Ok);
 }
@@ -149,7 +149,7 @@ void Edit(const Options& options) {
   const bool interactive = options.Picture.empty();
   const bool isForScript = options.Project.empty() && !(options.State.empty() && options.Save.empty());
   Keeper keeper;
-  if (interactive) keeper.Start(ShowEndOfEditor);
+  if (interactive) keeper.Start(ShowCrashReport);
   const Toolkit toolkit;
   if (interactive && !Cocoa.QNScreenGetMetric(ScreenMetric::CanShow) && !WantsNoScreen()) {
     throw Exception("The editor needs a display. Only --picture works without one.");
@@ -157,11 +157,11 @@ void Edit(const Options& options) {
   if (interactive && !WantsNoScreen()) ScanPluginsOnce();
   Session session(options, Application->Handle());
   session.Start(Rate, options.Block, false);
-  const TPoint unchosen = EditorWindow::EditorSize(session.Plug());
+  const TPoint defaultSize = EditorWindow::EditorSize(session.Plug());
   if (interactive && !isForScript) OfferUnsavedWork(session.File);
   const std::vector<std::string> messages = BuildProject(session, options, interactive);
   TPoint size{options.Width, options.Height};
-  if (size.X == 0 && EditorWindow::EditorSize(session.Plug()) == unchosen) {
+  if (size.X == 0 && EditorWindow::EditorSize(session.Plug()) == defaultSize) {
     size = {DefaultDispMetrics->ScaleFloor(FirstSize.X), DefaultDispMetrics->ScaleFloor(FirstSize.Y)};
   }
   WindowServices services(session, size, interactive);

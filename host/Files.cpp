@@ -41,7 +41,8 @@ void CheckCanSave(const std::string& path) {
   throw Exception("Cannot create file \"" + path + "\". " + std::strerror(errno));
 }
 
-/// No file that is written may take another's place. Sound and project may replace what they came from.
+/// Throws an Exception if an output would overwrite another file of the command line. Only --out may replace the file
+/// of --in, and --save that of --state.
 void CheckFilesAreKept(const Options& options) {
   struct File {
     const char* Option;
@@ -68,7 +69,7 @@ void CheckFilesAreKept(const Options& options) {
   }
 }
 
-/// Of any version, also of a later one.
+/// Returns whether the file is a project, of this or any other version.
 bool IsProject(const std::string& path) {
   if (!HoldsData(path)) return false;
   std::uint32_t words[2] = {};  // version and first chunk
@@ -76,7 +77,8 @@ bool IsProject(const std::string& path) {
   return words[0] < 256 && words[1] == StateChunk::Global;
 }
 
-/// A project is replaced only by what was made of it.
+/// Throws an Exception if an output would overwrite a project. Only --save may do that, and only if the project was
+/// opened from the same file.
 void CheckProjectsAreKept(const Options& options) {
   for (const std::string* const file : {&options.Out, &options.Log, &options.Picture}) {
     if (IsProject(*file)) throw Exception("\"" + *file + "\" is a project. It would be overwritten.");

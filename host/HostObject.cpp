@@ -73,7 +73,7 @@ std::string RemoveControlCharacters(const std::string& text) {
 
 /// Returns whether a message reports a problem. Other messages are texts of a hosted plug-in, which start with its
 /// name, and names of calls, for example "SetCurrentPreset(2)".
-bool IsComplaint(std::string_view text) {
+bool IsProblem(std::string_view text) {
   return text.find(' ') != std::string_view::npos && text.find(" says: ") == std::string_view::npos;
 }
 
@@ -106,7 +106,7 @@ std::int64_t HostObject::Tell(const char* message, std::int64_t style) {
 }
 
 void HostObject::PrintMessage(const std::string& text) {
-  if (MainQueue::OnMainThread() && IsQuiet && (!IsComplaint(text) || !quietComplaints_.insert(text).second)) return;
+  if (MainQueue::OnMainThread() && IsQuiet && (!IsProblem(text) || !reportedProblems_.insert(text).second)) return;
   if (Message && !text.empty()) Message(RemoveControlCharacters(text));
 }
 
@@ -142,7 +142,7 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
       return static_cast<std::int64_t>(PluginMenuLayout::SubMenus);
     case HostRequest::PluginMessage: {
       const std::string text = RemoveSenders(reinterpret_cast<const char*>(value));
-      if (IsComplaint(text)) HasProblem = true;
+      if (IsProblem(text)) HasProblem = true;
       PrintMessage(text);
       return 0;
     }

@@ -112,7 +112,7 @@ class HostObject : public TVanticPlugHost {
   void PassHint(const char* text) const;
 
   std::recursive_mutex processLock_;
-  std::set<std::string> quietComplaints_;
+  std::set<std::string> reportedProblems_;
 };
 
 }  // namespace meshlo::host

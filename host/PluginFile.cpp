@@ -117,9 +117,9 @@ PluginFile FindPluginFile(const std::string& name) {
                     (isName ? " To find new plug-ins, use \"meshlo-host plugins --scan\"." : ""));
   }
   const String file = ToUtf16(path.filename().string());
-  for (const FileExtension& ending : FileExtensions) {
-    if (!EndsWithText(file, ending.Text)) continue;
-    PluginFile plugin{ending.Kind, ToUtf8(file.substr(0, file.size() - ending.Text.size())), path.string()};
+  for (const FileExtension& extension : FileExtensions) {
+    if (!EndsWithText(file, extension.Text)) continue;
+    PluginFile plugin{extension.Kind, ToUtf8(file.substr(0, file.size() - extension.Text.size())), path.string()};
     if (plugin.Kind == PluginKind::NativeEffect && IsGenerator(plugin.Path)) plugin.Kind = PluginKind::NativeGenerator;
     return plugin;
   }

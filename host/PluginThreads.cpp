@@ -27,8 +27,8 @@ bool Sleeps(const std::string& thread) {
   return name == std::string::npos || status[name + 2] == 'S';
 }
 
-std::int64_t BytesReadBy(const char* who) {
-  std::ifstream file(std::string("/proc/") + who + "/io");
+std::int64_t BytesReadBy(const char* task) {
+  std::ifstream file(std::string("/proc/") + task + "/io");
   std::string label;
   std::int64_t bytes = 0;
   file >> label >> bytes;

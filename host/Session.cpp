@@ -85,7 +85,7 @@ Session::Session(const Options& options, void* application) {
     adopt(application);
   }
   plug_ = create(&Host, InstanceTag);
-  if (!plug_) throw Exception("Meshlo could not create an instance.");
+  if (!plug_) throw Exception("Meshlo could not be started.");
 }
 
 // The library stays loaded because hosted plug-ins may have left threads and exit handlers behind.
@@ -157,9 +157,9 @@ void Session::SaveState(std::span<const std::byte> state) {
   File.Save(state);
   unchanged_ = StateWithoutViews(state);
   if (File.Path == before) return;
-  const std::string news =
+  const std::string message =
       "\"" + before + "\" was changed by another program. Your project was saved as \"" + File.Path + "\".";
-  Host.Tell(news.c_str(), MessageStyle::Warning);
+  Host.Tell(message.c_str(), MessageStyle::Warning);
 }
 
 void Session::AddPlugin(const std::string& name) {

@@ -17,7 +17,7 @@ namespace meshlo::host {
 /// Loads the plug-in's library and creates one instance, as a host does.
 class Session {
  public:
-  /// Raises an Exception if the library does not load, or if a file of the options cannot be written. `application`:
+  /// Throws an Exception if the library does not load, or if a file of the options cannot be written. `application`:
   /// the handle of an application with windows.
   explicit Session(const Options& options, void* application = nullptr);
   ~Session();
@@ -30,7 +30,7 @@ class Session {
   /// Sends the plug-in all settings that a host sends before the first block.
   void Start(int rate, int block, bool offline);
   /// Loads the unsaved work of the File, or else the project that the options name, if any. What is left of a damaged
-  /// project may only be saved as a new file: raises an Exception if the File exists, or if nothing is left.
+  /// project may only be saved as a new file: throws an Exception if the File exists, or if nothing is left.
   void LoadState(const Options& options);
   std::vector<std::byte> State();
   /// Returns the state, or nothing if no work would be lost. Changes to windows and views do not count, not even in

@@ -27,7 +27,7 @@ bool IsPlaceholder(std::int64_t size) {
   return (static_cast<std::uint64_t>(size) + near) % full <= near;
 }
 
-/// The value of one little-endian integer sample, scaled to -1..1. Samples of one byte are unsigned.
+/// Returns one little-endian integer sample, scaled to -1..1. Samples of one byte are unsigned.
 float IntegerSample(const std::byte* bytes, int width) {
   if (width == 1) return (static_cast<float>(bytes[0]) - 128.0f) / 128.0f;
   std::uint32_t value = 0;
@@ -49,7 +49,7 @@ WavReader::WavReader(const std::string& path) : path_(path), file_(ToUtf16(path)
   if ((form != ChunkId("RIFF") && form != ChunkId("RF64")) || next() != ChunkId("WAVE")) fail("is not a WAV file.");
 
   std::optional<TWAVFormat> format;
-  std::int64_t longSize = 0;  // of the samples, where 32 bits are too few
+  std::int64_t longSize = 0;  // size of the samples if 32 bits are not enough for it
   std::int64_t dataSize = -1, wholeSize = 0;
   while (dataSize < 0 && file_.Remaining() >= 8) {
     const std::uint32_t id = next();

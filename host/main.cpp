@@ -41,9 +41,9 @@ void FindHome() {
 /// there, the process ends with the same code.
 int ExitWith(int code) {
   constexpr unsigned longest = 10;  // seconds
-  static int answer;
-  answer = code;
-  const auto end = [](int) { std::_Exit(answer); };
+  static int exitCode;
+  exitCode = code;
+  const auto end = [](int) { std::_Exit(exitCode); };
   for (const int signal : meshlo::GuardedSignals) std::signal(signal, end);
   std::signal(SIGALRM, end);
   ::alarm(longest);

@@ -39,7 +39,8 @@ TVanticWrapper::TVanticWrapper(TVanticPlugHost& host, std::int64_t tag) : TNativ
 
 TVanticWrapper::~TVanticWrapper() {
   DeleteHosted();
-  MainQueue::RunQueued();  // no other wrapper may be left to run it later
+  // If this is the last wrapper, nothing else would run the queued calls.
+  MainQueue::RunQueued();
 }
 
 void TVanticWrapper::DeleteHosted() {
@@ -69,12 +70,12 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   // Reject relative paths. A project may come with a library of its own, which must not be loaded just because it is in
   // the current folder.
   const String path = GetRecordText(record.Path);
-  const bool isAnywhere = format && format->Has(FormatFlag::FileBased) && !IsUnambiguousPath(path);
-  auto plugin = format && !isAnywhere ? format->CreatePlugin(&hostIf_, record, settings_) : nullptr;
+  const bool isAmbiguous = format && format->Has(FormatFlag::FileBased) && !IsUnambiguousPath(path);
+  auto plugin = format && !isAmbiguous ? format->CreatePlugin(&hostIf_, record, settings_) : nullptr;
   if (!plugin || !plugin->Valid || plugin->HasFailed()) {
-    const String reason = plugin       ? plugin->ErrorText
-                          : isAnywhere ? u"Its place is not known: \"" + path + u"\"."
-                                       : u"Its format cannot be used here: \"" + KindName(record.Kind, false) + u"\".";
+    const String reason = plugin        ? plugin->ErrorText
+                          : isAmbiguous ? u"Its place is not known: \"" + path + u"\"."
+                                        : u"Its format cannot be used here: \"" + KindName(record.Kind, false) + u"\".";
     ReportPluginMessage(u"\"" + GetRecordText(record.Name) + u"\" could not be loaded. " + reason);
     return false;
   }

@@ -18,7 +18,7 @@ TEST(HostObject, ShowsHintsWithoutTheirMarks) {
   }
 }
 
-TEST(HostObject, ShowsMessagesWithoutThoseThatPassedThemOn) {
+TEST(HostObject, RemovesSendersFromMessages) {
   HostObject host;
   std::string shown;
   host.Message = [&](const std::string& text) { shown = text; };

@@ -4,7 +4,7 @@
 
 using namespace meshlo::host;
 
-TEST(Options, EndsANoteBeforeTheNextOneOfItsKeyStarts) {
+TEST(Options, EndsANoteWhenItsKeyIsPlayedAgain) {
   const char* const words[] = {"render", "--out",       "a.wav",  "--note",     "60,100,500,10",
                                "--note", "60,90,0,500", "--note", "61,80,500,0"};
   std::vector<std::pair<int, int>> events;  // status and key

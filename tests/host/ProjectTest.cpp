@@ -26,8 +26,8 @@ class ProjectTest : public meshlo::testing::ToolkitTest, public ::testing::WithP
 
 }  // namespace
 
-TEST_P(ProjectTest, AsksWhatBecomesOfItWhenItWasChanged) {
-  const auto& [isChanged, answer, isSaved, goesOn] = GetParam();
+TEST_P(ProjectTest, AsksWhetherToSaveChanges) {
+  const auto& [isChanged, answer, isSaved, continues] = GetParam();
   const TemporaryFolder folder;
   const String file = folder.File(u"song.state");
   host::Options options;
@@ -43,7 +43,7 @@ TEST_P(ProjectTest, AsksWhatBecomesOfItWhenItWasChanged) {
   EXPECT_EQ(FileExistsNotDir(file), isSaved);
   project.End();  // as for a signal
   EXPECT_EQ(FileExistsNotDir(file), isSaved);
-  EXPECT_EQ(FileExistsNotDir(folder.File(u"song_unsaved.state")), goesOn);
+  EXPECT_EQ(FileExistsNotDir(folder.File(u"song_unsaved.state")), continues);
 }
 
 using SaveElsewhereTest = meshlo::testing::ToolkitTest;

@@ -13,7 +13,7 @@
 
 using namespace meshlo;
 
-/// Samplers then wait for their disk.
+/// While a file is rendered, samplers wait until their samples have been read from the disk.
 TEST(Session, TellsPluginsThatItRendersToAFile) {
   const std::string path = TestPluginsDir() + "/Vst2Probe.so";
   const Vst2Probe& probe = *Entry<GetVst2Probe>(LoadLibrary(ToUtf16(path)), "GetProbe")();
@@ -26,7 +26,7 @@ TEST(Session, TellsPluginsThatItRendersToAFile) {
   }
 }
 
-TEST(Session, SavesBesideAProjectThatOthersHaveChanged) {
+TEST(Session, SavesToANewFileIfAnotherProgramHasChangedTheProject) {
   const TemporaryFolder folder;
   const String file = folder.File(u"song.state"), other = folder.File(u"song_2.state");
   host::Options options;
@@ -47,7 +47,7 @@ TEST(Session, SavesBesideAProjectThatOthersHaveChanged) {
   EXPECT_NE(message.find("song_2.state"), std::string::npos);
 }
 
-/// A project that contains an instance of Meshlo, which contains another one.
+/// Returns a project with an instance of Meshlo, in which a second instance has the given state.
 std::vector<std::byte> Nested(TSavedState state) {
   for (int level = 0;; ++level) {
     TMemoryStream stream;
@@ -61,7 +61,7 @@ std::vector<std::byte> Nested(TSavedState state) {
   }
 }
 
-TEST(Session, CountsNoViewAsAChange) {
+TEST(Session, IgnoresChangesOfViews) {
   const TemporaryFolder folder;
   host::Options options;
   options.State = ToUtf8(folder.File(u"song.state"));

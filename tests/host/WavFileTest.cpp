@@ -12,7 +12,7 @@ using namespace meshlo::host;
 
 namespace {
 
-/// A WAV file of one format chunk and one data chunk.
+/// Returns a WAV file with one format chunk and one data chunk.
 std::vector<std::byte> MakeWav(std::uint16_t tag, std::uint16_t channels, std::uint16_t bits,
                                std::initializer_list<std::uint8_t> data) {
   TMemoryStream file;
@@ -56,7 +56,7 @@ TEST(WavFile, ReadsIntegersOfAllWidths) {
   }
 }
 
-TEST(WavFile, KnowsHowMuchOfARecordingIsMissing) {
+TEST(WavFile, ReportsTheFullLengthOfATruncatedRecording) {
   const TemporaryFolder folder;
   const String path = folder.File(u"a.wav");
   constexpr std::size_t riffSize = 4, dataSize = 40;
@@ -69,8 +69,8 @@ TEST(WavFile, KnowsHowMuchOfARecordingIsMissing) {
     std::int64_t WholeFrames;
   } cases[] = {{12, 3},
                {0x10000000, 0x4000000},
-               // The size is missing after a crash of the recorder, or a guess of programs that write to a pipe, such
-               // as FFmpeg, SoX and arecord.
+               // The size is 0 after a crash of the recorder. Programs that write to a pipe, such as FFmpeg, SoX and
+               // arecord, write a very large number.
                {0, 1},
                {0xFFFFFFFF, 1},
                {0x7FFFF000, 1},
@@ -109,7 +109,7 @@ TEST(WavFile, ReadsWhatItWrites) {
   EXPECT_EQ(WavReader(ToUtf8(path)).Rate(), 96000);
 }
 
-TEST(WavFile, RefusesWhatIsNone) {
+TEST(WavFile, RejectsOtherFormats) {
   const TemporaryFolder folder;
   const String path = folder.File(u"a.wav");
   const std::vector<std::vector<std::byte>> files = {
@@ -120,7 +120,7 @@ TEST(WavFile, RefusesWhatIsNone) {
   }
 }
 
-TEST(WavFile, HoldsLessThanFourGigabytes) {
+TEST(WavFile, IsLimitedToFourGigabytes) {
   EXPECT_NO_THROW(CheckWavLength("a.wav", (std::int64_t(1) << 29) - 100));
   EXPECT_THROW(CheckWavLength("a.wav", std::int64_t(1) << 29), Exception);
 }
