@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
@@ -88,6 +89,7 @@ std::vector<std::string> ProjectFile::FindUnsaved() const {
     const std::string path = UnsavedName(Path, number);
     if (HoldsData(path)) files.push_back(path);
   }
+  std::ranges::stable_sort(files, std::greater(), [](const auto& file) { return FileDateTime(ToUtf16(file)); });
   return files;
 }
 

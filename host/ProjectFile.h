@@ -24,7 +24,7 @@ struct ProjectFile {
   void KeepUnsaved(std::span<const std::byte> state);
   /// Moves the unsaved work to the trash.
   void DiscardUnsaved();
-  /// Returns the files with unsaved work that earlier editors have left, the highest number first.
+  /// Returns the files with unsaved work that earlier editors have left, the latest first.
   std::vector<std::string> FindUnsaved() const;
 
  private:

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <chrono>
+#include <filesystem>
 #include <span>
 #include <tuple>
 #include <utility>
@@ -119,6 +121,15 @@ TEST_F(UnsavedWorkTest, IsOfferedUntilTheUserHasDecided) {
     opened.DiscardUnsaved();
     EXPECT_EQ(Read(Trash + name + "_2.state"), "after a second crash");
   }
+}
+
+TEST_F(UnsavedWorkTest, IsOfferedLatestFirst) {
+  host::ProjectFile latest, older;
+  Write(latest, "latest");
+  Write(older, "older");
+  std::filesystem::last_write_time(older.Unsaved,
+                                   std::filesystem::last_write_time(latest.Unsaved) - std::chrono::hours(1));
+  EXPECT_EQ(host::ProjectFile().FindUnsaved(), (std::vector{latest.Unsaved, older.Unsaved}));
 }
 
 TEST_F(UnsavedWorkTest, GoesToTheHomeFolderIfTheFolderIsMissing) {
