@@ -263,6 +263,9 @@ std::int64_t TVanticEngine::AnswerRealHost(const TRealHost& host, std::int64_t r
     case HostRequest::Request70:
       host.Request(request, index, HostText(TextAt(value)));
       return 0;
+    case HostRequest::ReportException:
+      host.Request(request, HostText(TextAt(index)), HostText(TextAt(value)));
+      return 0;
     case HostRequest::Request7:
     case HostRequest::AbsoluteFileName:
     case HostRequest::StoredFileName:
