@@ -50,8 +50,8 @@ class HostObject : public TVanticPlugHost {
   HostObject() { Version = 21001001; }
   virtual ~HostObject() = default;
 
-  /// Shows a message to the user and returns the button that was pressed. If nobody can press a button, returns the one
-  /// that changes nothing. May be called on any thread.
+  /// Shows a message to the user and returns the button that was pressed. If no message box can be opened, returns the
+  /// button that changes nothing. May be called on any thread.
   std::int64_t Tell(const char* message, std::int64_t style);
 
   std::int64_t HandleMessage(std::int64_t tag, std::int64_t request, std::int64_t index, std::int64_t value) override;

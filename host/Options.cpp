@@ -15,6 +15,7 @@ namespace {
 
 constexpr std::int64_t MostFrames = std::int64_t(1) << 29;  // a WAV file of 4 GB
 constexpr int MostBlockFrames = 1 << 20;
+constexpr char QuotesHint[] = " If a file name contains spaces, put it in quotes.";
 
 [[noreturn]] void Fail(const std::string& why) { throw Exception(why); }
 
@@ -232,18 +233,18 @@ static_assert(std::ranges::all_of(Table, [](const Option& option) {
 
 Options ParseOptions(std::span<const char* const> words) {
   Options options;
-  if (words.empty()) Fail("A command is missing.");
+  if (words.empty()) Fail("A command is missing: \"render\", \"edit\" or \"plugins\".");
   options.Command = words[0];
   const Command* command = Find(CommandTable, options.Command);
   if (!command) Fail("There is no command \"" + options.Command + "\".");
   for (std::size_t i = 1; i < words.size(); ++i) {
     const std::string_view word = words[i];
     if (command->Bit == Edit && !word.empty() && word[0] != '-') {
-      if (!options.Project.empty()) Fail("\"edit\" opens only one project.");
+      if (!options.Project.empty()) Fail(std::string("\"edit\" opens only one project.") + QuotesHint);
       options.Project = word;
       continue;
     }
-    if (!word.starts_with('-')) Fail("\"" + std::string(word) + "\" does not belong to an option.");
+    if (!word.starts_with('-')) Fail("\"" + std::string(word) + "\" does not belong to an option." + QuotesHint);
     const Option* option = Find(Table, word);
     if (!option || !(option->Commands & command->Bit)) {
       Fail("\"" + options.Command + "\" has no option \"" + std::string(word) + "\".");
@@ -252,7 +253,7 @@ Options ParseOptions(std::span<const char* const> words) {
     if (words[i] == std::string_view("-")) Fail(std::string(word) + " needs a file name, not \"-\".");
     option->Set(options, option->TakesValue ? words[i] : std::string_view());
   }
-  if (command->Bit == Render && options.Out.empty()) Fail("\"render\" needs --out.");
+  if (command->Bit == Render && options.Out.empty()) Fail("\"render\" needs --out FILE.wav.");
   CheckExtension("--out", options.Out, ".wav");
   CheckExtension("--picture", options.Picture, ".png");
   if (!options.Project.empty()) OpenProject(options);

@@ -74,7 +74,7 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   auto plugin = format && !isAmbiguous ? format->CreatePlugin(&hostIf_, record, settings_) : nullptr;
   if (!plugin || !plugin->Valid || plugin->HasFailed()) {
     const String reason = plugin        ? plugin->ErrorText
-                          : isAmbiguous ? u"Its place is not known: \"" + path + u"\"."
+                          : isAmbiguous ? u"Its folder is not known: \"" + path + u"\"."
                                         : u"Its format cannot be used here: \"" + KindName(record.Kind, false) + u"\".";
     ReportPluginMessage(u"\"" + GetRecordText(record.Name) + u"\" could not be loaded. " + reason);
     return false;
