@@ -9,9 +9,9 @@
 namespace meshlo {
 
 /// Runs a program without input, output or display, waits until it exits, and kills the processes that it left running.
-/// Returns an empty text if the program exits by itself. Otherwise returns what went wrong: a signal ended it, it ran
-/// longer than `seconds`, or `abort` returned true, which is called every few milliseconds. Raises EInOutError if the
-/// program cannot be started. May be called on any thread.
+/// Returns an empty text if the program exits by itself. Otherwise returns what went wrong: it was ended by a signal,
+/// ran longer than `seconds`, or was stopped by `abort`. That function is called every few milliseconds, and returns
+/// true to stop the program. Raises EInOutError if the program cannot be started. May be called on any thread.
 String RunInBackground(StringView program, std::span<const std::string> arguments, double seconds,
                        const std::function<bool()>& abort = nullptr);
 

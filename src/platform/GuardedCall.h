@@ -73,7 +73,7 @@ void RunGuarded(void (*call)(void*), void* data);
 template <class Function>
 auto GuardedCall(Function&& function) -> std::invoke_result_t<Function&> {
   using Result = std::invoke_result_t<Function&>;
-  static_assert(!std::is_reference_v<Result>, "answer a pointer");
+  static_assert(!std::is_reference_v<Result>, "return a pointer instead");
   if constexpr (std::is_void_v<Result>) {
     auto* body = &function;
     detail::RunGuarded([](void* data) { (**static_cast<decltype(body)*>(data))(); }, &body);
@@ -100,8 +100,8 @@ bool TryGuardedCall(Function&& function) {
 /// recorded, so that leak checkers do not report it. nullptr is ignored.
 void KeepUntilExit(const void* object);
 
-/// For functions that are called by foreign code, which exceptions must not reach. If `function` fails, for example
-/// because it was given an invalid pointer, a default value is returned.
+/// For functions that foreign code calls, because exceptions must not pass into foreign code. If `function` fails, for
+/// example because it was given an invalid pointer, a default value is returned.
 template <class Function>
 std::invoke_result_t<Function&> ServeForeign(Function&& function) {
   try {

@@ -44,8 +44,8 @@ class TLFFIFO {
   /// thread only.
   template <class Handle>
   bool Drain(Handle handle) {
-    // The limit is a member, so that `handle` can call Drain itself: the outer call then ends as well, because no
-    // values are left.
+    // The limit is a member because `handle` can call Drain itself. That call moves both the limit and readPos_, so the
+    // outer loop ends as well.
     readLimit_ = writePos_.load(std::memory_order_acquire);
     bool any = false;
     for (Node* node; (node = readPos_.load(std::memory_order_relaxed)) != readLimit_; any = true) {
@@ -118,8 +118,8 @@ class TLFMsgHandler_MW : public TLFFIFO_MW<TLFFIFOMsg> {
  public:
   using TLFFIFO_MW::TLFFIFO_MW;
 
-  /// Adds a message unless the queue already contains the same ID and parameter. Returns whether it was added. May be
-  /// called on any thread.
+  /// Adds a message unless the queue already contains one with the same ID and parameter. Returns whether it was added.
+  /// May be called on any thread.
   bool PostUnique(std::int64_t id, std::int64_t param) {
     const std::scoped_lock lock(writers_);
     const auto same = [=](const TLFFIFOMsg& message) { return message.Id == id && message.Param == param; };

@@ -24,13 +24,13 @@ struct TLegacyPlugin {
 
 /// The plug-ins by the maker of the host that need special treatment. Empty fields mean that there is no such plug-in.
 struct TMakerPlugins {
-  String Controller;                // added to every new instance; its editor is a page beside the graph
+  String Controller;                // added to the graph of each new instance; its editor is a page beside the graph
   String ControllerCaption;         // short name of the controller in the graph
   String ControllerFile;            // path of the controller's library, determined by the first instance
-  String Sampler;                   // in lower case, as in the names of its libraries
-  String SamplerExtension;          // extension of its program files, in upper case and with the dot
-  String SamplerTrackPreset;        // state file that opens the program files, relative to the host's main folder
-  std::vector<String> Unsupported;  // cannot be added to the graph
+  String Sampler;                   // name in lower case, as in the names of the sampler's libraries
+  String SamplerExtension;          // extension of the sampler's program files, in upper case and with the dot
+  String SamplerTrackPreset;        // state file for opening program files, relative to the host's main folder
+  std::vector<String> Unsupported;  // plug-ins that cannot be added to the graph
   std::vector<std::pair<String, String>> ThumbnailAliases;  // lower-case name, and the name of its presets and pictures
   std::vector<TLegacyPlugin> Legacy;
 };
@@ -38,7 +38,7 @@ struct TMakerPlugins {
 /// The native plug-in that hosts the plug-ins of all other formats.
 inline constexpr StringView WrapperPluginName = u"Vantic Wrapper";
 
-/// Changed only once, before the first instance of the plug-in is created.
+/// Returns a record that is changed only once, before the first instance of the plug-in is created.
 TMakerPlugins& MakerPlugins();
 /// Reads the names from the host's settings, under "Maker Plugins".
 void ReadMakerPlugins();
