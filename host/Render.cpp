@@ -74,7 +74,7 @@ void ReportUnlinked(TVanticPlug& plug, std::span<const ParamChange> params) {
 void ReportLevel(float peak) {
   constexpr float audible = 1.0f / 65536;  // half a step of a 16-bit sample
   if (peak < audible) std::cerr << "The file contains only silence." << std::endl;
-  if (peak > 1) {
+  if (peak > 1 + audible) {
     std::cerr << "The file clips: its peak is " << peak << ", and players cut off everything above 1." << std::endl;
   }
 }

@@ -362,13 +362,13 @@ TEST_F(HostProgramTest, ReportsOptionsWithoutEffect) {
 TEST_F(HostProgramTest, ReportsSilenceAndClipping) {
   Write(u"a.state",
         state::Version() + state::Global() + state::MainPorts() + state::Connection(1001, 1000, 0.5f) + state::End());
-  for (const auto& [sample, message] : {std::pair(0.0f, "only silence"), {2.0f, ""}, {3.0f, "its peak is 1.5,"}}) {
+  for (const auto& [sample, message] : {std::pair(0.0f, "only silence"), {2.00001f, ""}, {3.0f, "its peak is 1.5,"}}) {
     Write(u"in.wav", Wav(state::Numbers(0.0f, -sample)));
     const ProgramOutcome outcome =
         RunHost("render --in " + File(u"in.wav") + " --out " + File(u"out.wav") + " --state " + File(u"a.state"));
     EXPECT_EQ(outcome.Code, 0);
     EXPECT_THAT(outcome.Output, HasSubstr(message));
-    EXPECT_EQ(outcome.Output.empty(), sample == 2.0f) << outcome.Output;
+    EXPECT_EQ(outcome.Output.empty(), !*message) << outcome.Output;
   }
 }
 
