@@ -11,30 +11,27 @@ static_assert(int{lrUnsupported} == OggWrongChannels && int{lrDamaged} == OggFai
 
 TLoadResult LoadOggSample(TWAVSample& sample, StringView fileName) {
   sample.Clear();
-  const auto mostFrames = static_cast<double>(MostUnpackedFrames(FileSizeByName(fileName)));
-  constexpr std::int32_t usualRate = 44100;
-  std::int32_t rate = usualRate;
-  const auto load = [&] {
-    const auto mostSeconds = static_cast<float>(mostFrames / rate);
-    return LoadOggFile(fileName, mostSeconds, [&](const OggSound& sound) -> std::int32_t {
-      if (sound.Channels < 1 || sound.Channels > 2 || sound.SampleRate < 1) return OggWrongChannels;
-      rate = sound.SampleRate;
-      if (static_cast<double>(sound.Frames) >= double{mostSeconds} * rate - 1) return lrOutOfMemory;
-      sample.SetFormat(sound.Channels, sfFloat);
-      sample.SetLength(sound.Frames);
-      sample.SetSampleRate(rate);
-      for (int channel = 0; channel < sound.Channels; ++channel)
-        sample.WriteChannel(channel, 0, sound.Frames, sound.Samples[channel]);
-      sample.Name = sound.Title;
-      sample.Comment = sound.Comment;
-      sample.FileName = fileName;
-      return OggLoaded;
-    });
-  };
-  std::int32_t result = load();
-  // The library limits the duration, but the rate is known only now. At a lower rate the same number of frames lasts
-  // longer.
-  if (result == lrOutOfMemory && rate < usualRate) result = load();
+  // The library limits the duration, but memory limits the number of frames. At a low rate, the same number of frames
+  // lasts longer, so read one second to find out the rate.
+  std::int32_t rate = 44100;
+  LoadOggFile(fileName, 1, [&](const OggSound& sound) {
+    if (sound.Channels <= 2) rate = std::clamp(sound.SampleRate, 1, rate);
+    return OggLoaded;
+  });
+  const auto mostSeconds = static_cast<float>(MostUnpackedFrames(FileSizeByName(fileName)) / rate);
+  const std::int32_t result = LoadOggFile(fileName, mostSeconds, [&](const OggSound& sound) -> std::int32_t {
+    if (static_cast<double>(sound.Frames) >= double{mostSeconds} * sound.SampleRate - 1) return lrOutOfMemory;
+    if (sound.Channels < 1 || sound.Channels > 2 || sound.SampleRate < 1) return OggWrongChannels;
+    sample.SetFormat(sound.Channels, sfFloat);
+    sample.SetLength(sound.Frames);
+    sample.SetSampleRate(sound.SampleRate);
+    for (int channel = 0; channel < sound.Channels; ++channel)
+      sample.WriteChannel(channel, 0, sound.Frames, sound.Samples[channel]);
+    sample.Name = sound.Title;
+    sample.Comment = sound.Comment;
+    sample.FileName = fileName;
+    return OggLoaded;
+  });
   return static_cast<TLoadResult>(result);
 }
 
