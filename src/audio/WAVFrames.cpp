@@ -35,12 +35,11 @@ std::shared_ptr<TMappedFile> MapFile(int file, std::int64_t leastSize) {
 
 /// Reads floats. Infinities and NaNs become 0, so that they never reach filters or loudspeakers.
 void ReadFloats(std::span<std::byte> memory, TStream& stream) {
-  std::vector<std::byte> block(1 << 16);
+  constexpr std::size_t blockSize = 1 << 17;
   while (!memory.empty()) {
-    block.resize(std::min(block.size(), memory.size()));
+    const std::span<std::byte> block = memory.first(std::min(blockSize, memory.size()));
     stream.ReadBuffer(block.data(), static_cast<std::int64_t>(block.size()));
     ZeroNonFinite(reinterpret_cast<float*>(block.data()), static_cast<int>(block.size() / sizeof(float)));
-    std::ranges::copy(block, memory.begin());
     memory = memory.subspan(block.size());
   }
 }
