@@ -63,7 +63,7 @@ void TPluginFormatVST::CreateFileInfo(StringView folder, std::int32_t kind, std:
   for (const String& path : PluginFileSearch(extensions_).Run(folder)) {
     const String library = FindBundleLibrary(path);
     const TArchitecture architecture = GetExecutableArchitecture(library);
-    if (architecture == archUnknown || !MayExport(library, entries_)) continue;  // a library that plug-ins use
+    if (architecture == archUnknown || !MayExport(library, entries_)) continue;  // a shared library, not a plug-in
     TPluginFileInfo file;
     file.SetFileName(path);
     file.Name = ExtractFileNameNoExt(path);

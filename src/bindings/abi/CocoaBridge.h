@@ -452,7 +452,7 @@ struct BridgeInput {
   X(QNObjectSetEventHandler, void(BridgeHandle object, BridgeCallback callback, void* data)) \
   X(QNObjectSetProp, void(BridgeHandle object, std::int64_t id, std::int64_t index, const void* buffer, std::int64_t size)) \
   X(QNModuleGetPath, BridgeString*(void* module)) \
-  /* The caller releases it. */ \
+  /* The caller must release the application with QNApplicationRelease. */ \
   X(QNApplicationCreate, BridgeHandle()) \
   X(QNApplicationRetain, void(BridgeHandle application)) \
   X(QNApplicationRelease, void(BridgeHandle application)) \

@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// The values that QNScreenGetMetric returns.
+/// The indices for QNScreenGetMetric. The comments describe its results.
 namespace ScreenMetric {
 constexpr std::int64_t ScrollBarWidth = 0;
 constexpr std::int64_t Composites = 1;  // 0 if windows cannot be translucent, because there is no compositor

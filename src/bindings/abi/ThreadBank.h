@@ -44,7 +44,7 @@ class IThreadBank {
   virtual void Wait(ThreadBlock* block) = 0;
 };
 
-/// The library's entry "AcquireSharedThreadBank". `*block` may still be null.
+/// The library's entry "AcquireSharedThreadBank". `*block` may be null, because the client can create the block later.
 using AcquireSharedThreadBankFunction = IThreadBank*(std::uint32_t flag, ThreadBlock** block, std::int32_t count,
                                                      std::int32_t firstIndex, ThreadCallback callback, void* userData);
 
