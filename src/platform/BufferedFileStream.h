@@ -19,7 +19,7 @@ class TBufferedFileStream final : public TFileStream {
   std::int64_t Seek(std::int64_t offset, SeekOrigin origin) override;
   std::int64_t Size() override;
   void SetSize(std::int64_t size) override;
-  /// Writes what is still in the buffer. Raises EWriteError.
+  /// Writes what is still in the buffer. Throws EWriteError.
   void Flush();
 
  private:

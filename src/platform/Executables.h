@@ -5,7 +5,7 @@
 
 #include "runtime/Text.h"
 
-// Finds out what is in plug-in files without loading them. No function raises an exception: what cannot be read is
+// Finds out what is in plug-in files without loading them. No function throws an exception: what cannot be read is
 // unknown.
 
 namespace meshlo {

@@ -23,7 +23,7 @@ namespace fs = std::filesystem;
 namespace meshlo {
 namespace {
 
-constexpr int DeepestFolder = 100;
+constexpr int MaxFolderDepth = 100;
 
 bool Stat(StringView path, struct stat& info) { return ::stat(DiskName(path).c_str(), &info) == 0; }
 
@@ -119,7 +119,7 @@ FolderContent ListFolder(StringView folder, bool hidden) {
 
 String FindInTree(StringView name, const String& folder, const std::function<bool()>& abort, int depth,
                   VisitedFolders& visited) {
-  if (depth > DeepestFolder || (abort && abort()) || !FirstVisit(DiskName(folder), visited)) return {};
+  if (depth > MaxFolderDepth || (abort && abort()) || !FirstVisit(DiskName(folder), visited)) return {};
   const String candidate = folder + String(name);
   const auto isBundle = [](const String& path) {
     return StartsWithText(WideExtractFileExt(path), u".vst") && IsFileOrBundle(path);

@@ -8,7 +8,7 @@
 #include "platform/FileNames.h"
 #include "runtime/Exceptions.h"
 
-// Paths are resolved without regard to letter case, and links are followed. Functions raise exceptions only where their
+// Paths are resolved without regard to letter case, and links are followed. Functions throw exceptions only where their
 // comments say so.
 
 namespace meshlo {
@@ -52,12 +52,12 @@ bool MoveToTrash(StringView path);
 
 /// Copies a file, and returns whether it was copied. An existing target is replaced, or kept if `failIfExists` is set.
 bool CopyFile(StringView source, StringView target, bool failIfExists);
-/// Copies a file, and raises a stream exception if that fails. An existing target is kept unless `overwrite` is set.
+/// Copies a file, and throws a stream exception if that fails. An existing target is kept unless `overwrite` is set.
 void CopyFileOverwrite(StringView source, StringView target, bool overwrite);
 /// Copies a folder with everything in it. The target can already exist, and keeps the files that it has. Returns false
 /// if something could not be copied.
 bool CopyFolder(StringView source, StringView target);
-/// Moves a file or folder, and replaces an existing target. Raises EInOutError with the message of the system.
+/// Moves a file or folder, and replaces an existing target. Throws EInOutError with the message of the system.
 void MoveFileReplacing(StringView source, StringView target);
 
 /// Returns the path itself if it does not exist yet. Otherwise adds "_2", "_3" and so on before the extension, or
@@ -84,7 +84,7 @@ bool ScanFolderFiles(StringView folder, std::span<const String> extensions, TStr
 String GetTempFolder();
 /// Creates a new folder inside GetTempFolder(), which only this user can access, and returns its path with a "/". The
 /// name begins with `prefix`. Folders with the same prefix are removed if the processes that created them have ended.
-/// Raises EInOutError.
+/// Throws EInOutError.
 String MakeTempFolder(StringView prefix);
 
 }  // namespace meshlo

@@ -15,7 +15,7 @@
 //   const int latency = GuardedCall([&] { return plug->HandleMessage(id, 0, 0); });
 //
 // If the code throws an exception, accesses invalid memory, executes an invalid instruction, divides by zero, traps or
-// aborts, GuardedCall raises EForeignCode. The caller's own locks are then released as usual, but locks and memory of
+// aborts, GuardedCall throws EForeignCode. The caller's own locks are then released as usual, but locks and memory of
 // the foreign code are not. If the foreign code held the lock of the heap, the process is ended, because its next
 // allocation would deadlock. The floating-point state is set to the program's own values before and after the call.
 //
@@ -23,7 +23,7 @@
 
 namespace meshlo {
 
-/// Raised if foreign code fails. The message describes the failure.
+/// Thrown if foreign code fails. The message describes the failure.
 MESHLO_EXCEPTION(EForeignCode, Exception);
 
 constexpr std::array GuardedSignals{SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP};

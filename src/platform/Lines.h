@@ -36,8 +36,8 @@ enum CaptionFlags : unsigned { CaptionHidden = 1, CaptionMarked = 2 };
 String ParseCaptionCodes(StringView source, unsigned& flags);
 String StripCaptionCodes(StringView source);
 
-/// Returns whether a character in displayed text is an inline markup code: 1 for U+E4xx, 2 for U+E5xx (opacity),
-/// otherwise 0. Only the low 16 bits matter.
+/// Returns the kind of inline markup code that a character in displayed text is: 1 for U+E4xx, 2 for U+E5xx (opacity),
+/// 0 for other characters. Only the low 16 bits matter.
 constexpr int ClassifyMarkupCodePoint(char32_t code) {
   const auto page = (code & 0xFFFF) >> 8;
   return page == 0xE4 ? 1 : page == 0xE5 ? 2 : 0;

@@ -10,7 +10,7 @@ namespace meshlo {
 /// a signal if the file has been truncated, or if its disk fails.
 class TMappedFile {
  public:
-  /// Maps an open file, which may be closed afterwards. Raises EReadError.
+  /// Maps an open file, which may be closed afterwards. Throws EReadError.
   explicit TMappedFile(int file);
   ~TMappedFile();
   TMappedFile(const TMappedFile&) = delete;

@@ -28,7 +28,7 @@ class TMemIniFile {
   void EraseSection(StringView section);
   void Clear() { sections_.Clear(); }
 
-  /// Writes the file. If that fails, raises the exception of the stream and keeps the old file.
+  /// Writes the file. If that fails, throws the exception of the stream and keeps the old file.
   void UpdateFile() const;
 
  private:

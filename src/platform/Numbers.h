@@ -23,7 +23,7 @@ inline std::int64_t RoundToInt64(double value) { return std::abs(value) < 0x1p63
 /// Rounds up to an integer. A value that is above an integer only because of a rounding error gives that integer.
 inline std::int32_t RoundUpToInt(double value) { return RoundToInt(value + 0.49999999999999983); }
 
-/// Returns a * b / c, truncated toward zero. The product cannot overflow. Raises EDivByZero if c is 0 or the result
+/// Returns a * b / c, truncated toward zero. The product cannot overflow. Throws EDivByZero if c is 0 or the result
 /// does not fit.
 inline std::int64_t MulDiv64(std::int64_t a, std::int64_t b, std::int64_t c) {
   using Wide = __int128;

@@ -5,10 +5,10 @@
 
 namespace meshlo {
 
-/// Raised if a function of the host's stream fails. The message contains the result code.
+/// Thrown if a function of the host's stream fails. The message contains the result code.
 MESHLO_EXCEPTION(EOleSysError, Exception);
 
-/// A TStream that reads and writes a stream of the host. Raises EOleSysError if the host reports an error. SetSize does
+/// A TStream that reads and writes a stream of the host. Throws EOleSysError if the host reports an error. SetSize does
 /// nothing.
 class TOleStream final : public TStream {
  public:

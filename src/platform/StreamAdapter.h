@@ -8,7 +8,7 @@
 namespace meshlo {
 
 /// Gives foreign code access to one of our streams during a call. References are counted, but do not keep the adapter
-/// alive. Foreign code receives errors as result codes. After the call, RaiseError raises the first error as an
+/// alive. Foreign code receives errors as result codes. After the call, RaiseError throws the first error as an
 /// exception.
 class TStreamAdapter final : public IHostStream {
  public:

@@ -58,7 +58,7 @@ class TStringList : public TPersistent {
   int Add(StringView text) { return AddObject(text, nullptr); }
   virtual int AddObject(StringView text, void* object);
   void AddStrings(const TStringList& source);
-  /// Insert, InsertObject and Put raise an exception if the list is sorted.
+  /// Insert, InsertObject and Put throw an exception if the list is sorted.
   void Insert(int index, StringView text) { InsertObject(index, text, nullptr); }
   void InsertObject(int index, StringView text, void* object);
   void Put(int index, StringView text);

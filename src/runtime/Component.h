@@ -12,7 +12,7 @@ class TComponent;
 class TPersistent : public TObject {
   MESHLO_CLASS(TPersistent, TObject)
  public:
-  /// Copies the values of the source. Raises EConvertError if neither class supports the other.
+  /// Copies the values of the source. Throws EConvertError if neither class supports the other.
   virtual void Assign(TPersistent* source);
   /// Copies the values of this object to the target. Called by Assign if the target's class does not support this one.
   virtual void AssignTo(TPersistent* target);
@@ -190,7 +190,7 @@ class FormReader {
   explicit FormReader(TComponent& root) : Root(root), isNested_(root.IsLoading()) {}
 
   /// Adds a component to the root and runs its block. If the form definition of an ancestor class already added a
-  /// component with this name, the block runs on that component, which keeps its parent. Raises EInvalidOperation if
+  /// component with this name, the block runs on that component, which keeps its parent. Throws EInvalidOperation if
   /// that component is not a T.
   template <std::derived_from<TComponent> T, class Block>
   T& Add(StringView name, const Block& block) {

@@ -17,7 +17,7 @@ class MainQueue {
   /// thread.
   static void Queue(Work work, const void* owner = nullptr);
   /// Runs work on the main thread and waits for it. If the caller is the main thread, the work runs immediately. An
-  /// exception in the work is raised again in the caller. May be called on any thread.
+  /// exception in the work is thrown again in the caller. May be called on any thread.
   static void Synchronize(Work work);
   /// Runs the queued work, and returns whether there was any. Work that is added during the call runs in the next one.
   /// Main thread only.

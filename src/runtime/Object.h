@@ -80,7 +80,7 @@ class TObject {
   void Create() {}
   virtual void AfterConstruction() {}
   virtual void BeforeDestruction() {}
-  /// Overrides end with a call of Super::Destroy(). Destroy is also called if Create raised an exception, so any field
+  /// Overrides end with a call of Super::Destroy(). Destroy is also called if Create threw an exception, so any field
   /// may still be empty.
   virtual void Destroy() {}
   virtual void Dispatch(TMessage& message) { DefaultHandler(message); }
@@ -94,7 +94,7 @@ class TObject {
 };
 
 /// Completes a new object for New, NewBy and NewOf: calls `create(*object)` and AfterConstruction. Deletes the object
-/// if one of them raises an exception.
+/// if one of them throws an exception.
 template <std::derived_from<TObject> T, class Create>
 T* Construct(T* object, Create create) {
   try {
@@ -165,7 +165,7 @@ struct Property {
   std::string_view Name;
   PropertyValue (*Get)(TObject&);
   /// nullptr if the property is read-only. Integers and floating-point numbers convert to each other. A value of
-  /// another type raises std::bad_variant_access and changes nothing.
+  /// another type throws std::bad_variant_access and changes nothing.
   void (*Set)(TObject&, const PropertyValue&);
 };
 

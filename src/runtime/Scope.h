@@ -6,7 +6,7 @@
 namespace meshlo {
 
 /// Calls a function when the block ends, even if it ends with an exception: `const AtExit unlock([&] { ... });`
-/// The function may raise an exception itself, which is dropped if the block already ended with one.
+/// The function may throw an exception itself, which is dropped if the block already ended with one.
 template <class Function>
 class AtExit {
  public:

@@ -47,10 +47,10 @@ void TStream::WriteBuffer(const void* buffer, std::int64_t count) {
 std::vector<std::byte> TStream::ReadRest(std::int64_t limit, std::size_t room) {
   // Read in pieces. A stream that is shorter than it claims then takes little memory, and the zeros that resize()
   // writes are overwritten while they are still in the cache.
-  constexpr std::int64_t piece = 1 << 18, mostReserved = 1 << 30;
+  constexpr std::int64_t piece = 1 << 18, maxReserved = 1 << 30;
   std::int64_t left = std::clamp<std::int64_t>(Remaining(), 0, std::max<std::int64_t>(limit, 0));
   std::vector<std::byte> bytes;
-  bytes.reserve(static_cast<std::size_t>(std::min(left, mostReserved)) + room);
+  bytes.reserve(static_cast<std::size_t>(std::min(left, maxReserved)) + room);
   while (left > 0) {
     const std::size_t done = bytes.size(), wanted = static_cast<std::size_t>(std::min(left, piece));
     bytes.resize(done + wanted);
@@ -207,9 +207,9 @@ void TFileStream::SetSize(std::int64_t size) {
   if (::ftruncate(file_, size) != 0) throw EWriteError(SystemError());
 }
 
-/// Copies the owner, the permissions and the extended attributes from an old file to the one that replaces it, as far as
-/// the user may. Other users who share the file therefore keep their access. If the old group cannot be kept, the new
-/// group only gets the permissions of all other users. An access control list is an exception: it is copied as an
+/// Copies the owner, the permissions and the extended attributes from an old file to the one that replaces it, as far
+/// as the user may. Other users who share the file therefore keep their access. If the old group cannot be kept, the
+/// new group only gets the permissions of all other users. An access control list is an exception: it is copied as an
 /// attribute, and what it grants to the old group then applies to the new one.
 static void CopyMetadata(const std::string& old, const struct stat& info, int file) {
   mode_t mode = info.st_mode & 07777;

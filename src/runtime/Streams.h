@@ -47,7 +47,7 @@ class TStream {
   void SetPosition(std::int64_t position) { Seek(position, SeekOrigin::Beginning); }
   std::int64_t Remaining() { return Size() - Position(); }
 
-  /// These two raise EReadError or EWriteError unless all bytes were transferred.
+  /// These two throw EReadError or EWriteError unless all bytes were transferred.
   void ReadBuffer(void* buffer, std::int64_t count);
   void WriteBuffer(const void* buffer, std::int64_t count);
 
@@ -95,7 +95,7 @@ class TMemoryStream : public TStream {
 enum class FileMode { Read, ReadWrite, Create, CreateNew };
 
 /// Unbuffered access to a file. Paths are resolved by DiskName, except that a new file gets exactly the given name.
-/// FileMode::Read opens only regular files, because reading from a pipe could block forever. The constructor raises
+/// FileMode::Read opens only regular files, because reading from a pipe could block forever. The constructor throws
 /// EFileNotFound, EFileOpenError or EFileCreateError.
 class TFileStream : public TStream {
  public:
@@ -120,14 +120,14 @@ class TFileStream : public TStream {
 enum class NameMatch : std::uint8_t { Similar, Exact };
 
 /// Replaces the whole content of a file. The new content is written to a temporary file, which then takes the old one's
-/// name. The old file therefore survives a crash or a full disk. Raises EFileCreateError or EWriteError, and does not
+/// name. The old file therefore survives a crash or a full disk. Throws EFileCreateError or EWriteError, and does not
 /// replace write-protected files.
 void ReplaceFile(StringView path, std::span<const std::byte> bytes, NameMatch match = NameMatch::Similar);
 /// The same, but the function `write` writes the content. Its exceptions are passed on to the caller.
 void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMatch match = NameMatch::Similar);
 /// Returns whether a regular file exists at this path and is write-protected.
 bool IsWriteProtected(const std::string& path);
-/// Returns the content of a file. Raises the same exceptions as TFileStream.
+/// Returns the content of a file. Throws the same exceptions as TFileStream.
 std::vector<std::byte> ReadFile(StringView path);
 
 /// Reads values from untrusted bytes, but never past their end. A value that does not fit is read as zero or empty, and

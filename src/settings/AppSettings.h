@@ -87,7 +87,7 @@ class TIniSettings : public TCustomSettings {
 
   explicit TIniSettings(StringView fileName) : FileName(fileName), ini_(fileName) {}
   void Load() override;
-  /// Raises an exception if the file cannot be written.
+  /// Throws an exception if the file cannot be written.
   void Save() override;
 
  private:

@@ -15,7 +15,7 @@ class TBigInteger {
  public:
   TBigInteger(std::uint32_t value = 0);
   /// These two expect the most significant byte or digit first. FromHex accepts digits in upper and lower case, and
-  /// raises EConvertError for anything else.
+  /// throws EConvertError for anything else.
   static TBigInteger FromBytes(std::span<const std::byte> bytes);
   static TBigInteger FromHex(std::string_view digits);
   /// Returns the bytes of the number, most significant first. Their count is a multiple of four, so there can be
@@ -31,12 +31,12 @@ class TBigInteger {
   bool operator==(const TBigInteger&) const = default;
 
   TBigInteger& operator+=(const TBigInteger& other);
-  /// Raises EInvalidOperation if the other number is larger.
+  /// Throws EInvalidOperation if the other number is larger.
   TBigInteger& operator-=(const TBigInteger& other);
   friend TBigInteger operator*(const TBigInteger& a, const TBigInteger& b);
 
   struct Division;
-  /// Raises EInvalidOperation if the divisor is zero.
+  /// Throws EInvalidOperation if the divisor is zero.
   Division DivMod(const TBigInteger& divisor) const;
   TBigInteger PowMod(const TBigInteger& exponent, const TBigInteger& modulus) const;
 

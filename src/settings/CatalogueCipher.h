@@ -15,7 +15,7 @@ struct CatalogueKey {
 };
 
 /// Decrypts a ".moe" file. It consists of the length of the key block (4 bytes), the key block and the encrypted
-/// catalogue. Raises an Exception if `key` does not open it.
+/// catalogue. Throws an Exception if `key` does not open it.
 std::vector<std::byte> DecryptCatalogue(std::span<const std::byte> file, const CatalogueKey& key);
 
 }  // namespace meshlo

@@ -23,7 +23,7 @@ struct CatalogueMarkers {
 };
 
 /// Returns the catalogue with this path, which is either appended to the library or a file. A ".moe" file is decrypted.
-/// Returns nothing if there is no such catalogue, and raises an Exception if it cannot be read.
+/// Returns nothing if there is no such catalogue, and throws an Exception if it cannot be read.
 std::optional<TMoFile> ReadCatalogue(StringView path, StringView libraryFile);
 
 }  // namespace meshlo

@@ -15,7 +15,7 @@ MESHLO_EXCEPTION(ETranslationIO, ETranslation);
 /// A message catalogue in the format of GNU gettext, in either byte order. Texts are UTF-8. May be used on any thread.
 class TMoFile {
  public:
-  /// Raises ETranslationIO if the bytes are not a complete catalogue.
+  /// Throws ETranslationIO if the bytes are not a complete catalogue.
   explicit TMoFile(std::vector<std::byte> image);
 
   /// Returns the translation of a key, or nothing. The text is valid as long as this object exists. Plural forms are

@@ -47,11 +47,11 @@ class TTranslationInstance {
   std::vector<std::function<void(const String& language)>> LanguageListeners;
   /// Translates the published texts of a form or data module, and of all objects that it owns or refers to, each of
   /// them once. Controls and menu items with an action are skipped, because they take their texts from the action.
-  /// Components that own a component with the name "TranslationMarker" are skipped as well. Raises
+  /// Components that own a component with the name "TranslationMarker" are skipped as well. Throws
   /// ETranslationComponent if a text cannot be set. Without `domain`, texts are looked up in the current domain, then
   /// in "default".
   void TranslateComponent(TComponent& component, StringView domain = {});
-  /// Excludes a property of a class, and of the classes that derive from it, from translation. Raises ETranslationUsage
+  /// Excludes a property of a class, and of the classes that derive from it, from translation. Throws ETranslationUsage
   /// if the class has a handler.
   void IgnoreClassProperty(const Class& type, std::string_view property);
   /// Lets a handler translate the objects of a class, and of the classes that derive from it, with everything that

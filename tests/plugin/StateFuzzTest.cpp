@@ -98,7 +98,7 @@ class RandomEdits {
         break;
       case 2:
         if (!module.Plugin()->IsWrapper()) module.SetParamValue(1, 0, Part() / 16);  // a latency
-        module.SetParamValue(2, 0, static_cast<float>(Below(2)));                    // repeats its notes for others
+        module.SetParamValue(2, 0, static_cast<float>(Below(2)));                    // 1: repeats its notes
         break;
       case 3:
         module.OutputGain = Part();
