@@ -9,14 +9,14 @@
 namespace meshlo {
 namespace {
 
-constexpr int FoldersTried = 21;
+constexpr int MaxFolders = 21;
 constexpr StringView Places[] = {u"/Contents/Resources/Shared/libtessel_x64.dylib",
                                  u"/Contents/Resources/OV/Shared/libtessel_x64.dylib"};
 
-/// Searches the folder and all folders above it.
+/// Searches the folder, then the folders above it.
 LibraryHandle SearchUpward(String folder) {
   ExcludeTrailingSlash(folder);
-  for (int tried = 0; tried < FoldersTried; ++tried) {
+  for (int tried = 0; tried < MaxFolders; ++tried) {
     for (const StringView place : Places) {
       const String path = folder + String(place);
       if (!FileExistsNotDir(path)) continue;

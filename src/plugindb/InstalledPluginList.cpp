@@ -53,7 +53,8 @@ void TInstalledPluginList::LoadExisting() {
 
 bool TInstalledPluginList::IsCurrent() const { return version_ == VersionOf(InstalledFolder()); }
 
-std::vector<TPluginFileInfo> TInstalledPluginList::FilesOfOthers(const std::vector<TPluginFileInfo>& known) const {
+std::vector<TPluginFileInfo> TInstalledPluginList::FilesOfOtherProcesses(
+    const std::vector<TPluginFileInfo>& known) const {
   std::vector<TPluginFileInfo> files;
   if (IsCurrent()) return files;
   for (const auto& plugin : ReadPlugins()) {

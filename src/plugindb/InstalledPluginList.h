@@ -34,7 +34,7 @@ class TInstalledPluginList {
   /// Returns whether the database has not been stored again since LoadExisting.
   bool IsCurrent() const;
   /// Returns the files that other processes have stored since then, without those in this list or in `known`.
-  std::vector<TPluginFileInfo> FilesOfOthers(const std::vector<TPluginFileInfo>& known) const;
+  std::vector<TPluginFileInfo> FilesOfOtherProcesses(const std::vector<TPluginFileInfo>& known) const;
   /// Adds files, and combines those of one plug-in, except for files that failed. options: CombineOption.
   void AddPluginFiles(std::vector<TPluginFileInfo>& files, unsigned options);
   TInstalledPlugin* FindPluginWithFile(const TPluginFileInfo& file) const;

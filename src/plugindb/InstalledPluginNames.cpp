@@ -26,7 +26,7 @@ class TakenNames {
     return -1;
   }
   const Entry& operator[](int index) const { return entries_[static_cast<std::size_t>(index)]; }
-  bool HoldsNextToo(int index) const {
+  bool HolderHasNextEntry(int index) const {
     const auto next = static_cast<std::size_t>(index) + 1;
     return next < entries_.size() && entries_[next].Holder == (*this)[index].Holder;
   }
@@ -56,7 +56,7 @@ String FindName(TInstalledPlugin& plugin, TakenNames& taken) {
     TInstalledPlugin& holder = *taken[baseHolder].Holder;
     const String holderBase = BaseName(holder);
     const String holderKey = LowerCase(group + holderBase);
-    if (taken.HoldsNextToo(baseHolder) && !SameText(holderBase, display) &&
+    if (taken.HolderHasNextEntry(baseHolder) && !SameText(holderBase, display) &&
         taken[baseHolder + 1].Key != LowerCase(group + display)) {
       taken.Release(baseHolder);
       holder.Name = holderBase;

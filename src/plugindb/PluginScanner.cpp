@@ -151,7 +151,7 @@ void TPluginScanner::ScanInternal(unsigned options) {
     Log(u"Add plugins to list");
     Installed.AddPluginFiles(files, CombineOptions);
     if (!ignoreDatabase) {
-      std::vector<TPluginFileInfo> others = Installed.FilesOfOthers(known);
+      std::vector<TPluginFileInfo> others = Installed.FilesOfOtherProcesses(known);
       Installed.AddPluginFiles(others, CombineOptions);
     }
     Installed.CleanUpNames();

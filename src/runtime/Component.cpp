@@ -137,7 +137,7 @@ TComponent& FormReader::Add(const Class& type, StringView name, Body body) {
     component->loading_ = true;
     Construct(component, [this](TComponent& c) { c.Create(&Root); });
     component->Name = name;
-    made_.push_back(component);
+    newComponents_.push_back(component);
   } else if (!component->Is(type)) {
     throw EInvalidOperation(String(name) + u" is a " + ToUtf16(component->ClassName()) + u", not a " +
                             ToUtf16(type.Name));
@@ -152,7 +152,7 @@ void FormReader::RunForm(const Class& type) {
 }
 
 void FormReader::Finish() {
-  for (TComponent* component : std::exchange(made_, {})) component->Loaded();
+  for (TComponent* component : std::exchange(newComponents_, {})) component->Loaded();
   if (!isNested_) Root.Loaded();
 }
 

@@ -223,7 +223,7 @@ class FormReader {
   void Read(Reading reading);
 
   Reading* reading_ = nullptr;
-  std::vector<TComponent*> made_;
+  std::vector<TComponent*> newComponents_;
   const bool isNested_;
 };
 

@@ -26,7 +26,7 @@ String SystemLanguage() {
 }
 
 /// Requests each plural form separately, because the host's texts end at the first zero character.
-std::string AskHost(ITranslator& host, const std::string& text) {
+std::string TranslateByHost(ITranslator& host, const std::string& text) {
   std::string answer;
   for (std::size_t start = 0; start <= text.size(); start = std::min(text.find('\0', start), text.size()) + 1) {
     std::array<char, TranslatorBufferSize + 1> buffer{};
@@ -116,7 +116,7 @@ std::string TTranslationInstance::Translate(StringView domainName, const std::st
     catalogue = domain.Catalogue;
     showBrackets = language_ == TranslatorLanguage;
   }
-  if (host) return AskHost(*host, text);
+  if (host) return TranslateByHost(*host, text);
   const auto translation = catalogue ? catalogue->Find(text) : std::nullopt;
   return translation && (showBrackets || !translation->starts_with('[')) ? std::string(*translation) : text;
 }

@@ -14,7 +14,7 @@ std::size_t FindWord(StringView text, StringView word) {
   return word.empty() ? StringView::npos : FindText(text, word);
 }
 
-double ShareOf(double number, int range, bool bipolar) {
+double FractionOfRange(double number, int range, bool bipolar) {
   if (range == 0) return bipolar ? 0.5 : 0;
   return bipolar ? number / (2.0 * range) + 0.5 : number / range;
 }
@@ -30,7 +30,7 @@ bool ParseRangedValueText(StringView text, int range, double& value, StringView 
   } else {
     double number = 0;
     if (!ParseFloat(Trim(text.substr(0, unit)), number)) return false;
-    value = ShareOf(std::clamp(number, double(min), double(max)), range, min < 0);
+    value = FractionOfRange(std::clamp(number, double(min), double(max)), range, min < 0);
   }
   return true;
 }
@@ -39,7 +39,7 @@ bool ParsePercentText(StringView text, int range, bool bipolar, double& value) {
   if (!IsValidLength(text)) return false;
   double number = 0;
   if (!ParseFloat(Trim(text.substr(0, text.find(u'%'))), number)) return false;
-  value = ShareOf(std::clamp(number, bipolar ? -double(range) : 0.0, double(range)), range, bipolar);
+  value = FractionOfRange(std::clamp(number, bipolar ? -double(range) : 0.0, double(range)), range, bipolar);
   return true;
 }
 
