@@ -584,6 +584,14 @@ TEST_F(QuickMenus, ChooseTheDefaultItemOnADoubleClick) {
   EXPECT_EQ(listener_.Log, u"Tac.");
 }
 
+TEST_F(QuickMenus, AreTranslucentIfTheUserWantsIt) {
+  AddItem(u"One");
+  for (const bool translucent : {true, false}) {
+    const During mode(MenuAnimationMode, translucent);
+    Open([&] { EXPECT_EQ(Top()->AlphaBlendValue(), translucent ? DefaultMenuProp->Alpha : 255); });
+  }
+}
+
 TEST_F(QuickMenus, ShowHintsAndFollowTheWheel) {
   Item(1)->Hint = u"Two|The second one, Ctrl+T";
   Open([&] {

@@ -10,7 +10,7 @@
 namespace meshlo {
 
 TQuickMenuProp* DefaultMenuProp = nullptr;
-bool MenuAnimation = false;
+bool MenuAnimationMode = false;
 TRect DesktopMargins{1, 1, 1, 12};
 
 TQuickMenuProp::TQuickMenuProp() {
@@ -144,7 +144,7 @@ void TQuickMenuProp::BlendTowards(int amount) {
 namespace {
 
 void FollowUISettings() {
-  MenuAnimation = MenuTransparency && FancyAnimationsLevel > 0;
+  MenuAnimationMode = MenuTransparency && FancyAnimationsLevel > 0;
   DefaultMenuProp->ApplyDisplayScale();
   if (FancyAnimationsLevel < 3) DefaultMenuProp->Padding = {};
 }

@@ -19,7 +19,7 @@ struct TQuickMenuLook {
   TColor32 SeparatorColor = 0;  // also the background of titles
   TColor32 SeparatorTextColor = 0;
   TColor32 TintColor = 0;  // the background with a hint of the highlight
-  int Alpha = 255;         // opacity of the window if MenuAnimation is on
+  int Alpha = 255;         // opacity of the window if MenuAnimationMode is on
   int AlphaStep = 0;       // opacity subtracted per level, from the menu in use back to the first one
   bool OpenLeft = false;   // sub-menus open to the left
 
@@ -75,7 +75,7 @@ class TQuickMenuProp : public TQuickMenuLook {
 /// The initial look of every menu. Exists from InitQuickMenus to DoneQuickMenus.
 extern TQuickMenuProp* DefaultMenuProp;
 /// Whether menus are translucent and fade.
-extern bool MenuAnimation;
+extern bool MenuAnimationMode;
 /// Pixels that menus leave free at each edge of the screen.
 extern TRect DesktopMargins;
 

@@ -326,9 +326,9 @@ void TQuickPopupMenu::UpdateWindowAlphas() {
   bool dimming = false;
   for (std::size_t i = windows_.size(); i-- > 0;) {
     TQuickPopupMenuWindow* window = windows_[i];
-    if (MenuAnimation && !dimming) alpha = window->Prop.Alpha;
+    if (MenuAnimationMode && !dimming) alpha = window->Prop.Alpha;
     window->SetTargetAlpha(alpha);
-    dimming |= MenuAnimation && window == hotWindow_ && (options_ & poMultiAlphaBlend);
+    dimming |= MenuAnimationMode && window == hotWindow_ && (options_ & poMultiAlphaBlend);
     if (dimming) alpha = std::max(alpha - window->Prop.AlphaStep, window->Prop.AlphaStep);
   }
 }

@@ -222,7 +222,7 @@ void TQuickPopupMenuWindow::RestartHighlight(int index) {
 
 void TQuickPopupMenuWindow::SetTargetAlpha(int value) {
   targetAlpha_ = value;
-  if (!MenuAnimation || !Visible()) alpha_ = static_cast<float>(value);
+  if (!MenuAnimationMode || !Visible()) alpha_ = static_cast<float>(value);
   SetAlphaBlendValue(static_cast<std::uint8_t>(RoundToInt(alpha_)));
   SetAlphaBlend(AlphaBlendValue() < 255);
   if (AlphaBlendValue() != value) RegisterAnimation(Animate, this);
