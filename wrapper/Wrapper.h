@@ -45,7 +45,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void PrepareBuffers();
   /// Reports everything about the hosted plug-in, because it has been replaced or has finished loading.
   void ReportAll();
-  /// Makes the next block raise an EForeignCode with this message. For crashes of the hosted plug-in in calls from
+  /// Makes the next block throw an EForeignCode with this message. For crashes of the hosted plug-in in calls from
   /// which exceptions do not reach the host.
   void FailNextBlock(StringView message);
   /// Runs the item that the user chose in the hosted plug-in's menu.
@@ -140,7 +140,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   TViewHandle editorParent_ = 0;  // not 0 while the editor is open
   TPluginRecord record_;          // describes the hosted plug-in
   Relaxed<bool> creating_ = false;
-  std::exception_ptr failure_;  // is raised by the next block
+  std::exception_ptr failure_;  // is thrown by the next block
 
   Channels inputs_, outputs_;
   Position position_;

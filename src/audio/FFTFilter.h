@@ -13,7 +13,7 @@ class TFFTFilter {
   String ProgressPrefix;  // precedes all progress texts
 
   /// Each frame of `curve` stands for a frequency, from 0 to half of `sampleRate`. It holds the gain and, in an
-  /// optional second channel, the phase in radians. Raises Exception unless the curve has 2^n + 1 frames. `smooth`
+  /// optional second channel, the phase in radians. Throws Exception unless the curve has 2^n + 1 frames. `smooth`
   /// rounds steps off.
   void SetEQ(const TWAVSample& curve, double sampleRate, bool smooth = false);
   /// Converts the sample to floats. A sample with a lower rate than the curve is converted to that rate, and the range

@@ -129,7 +129,7 @@ class TWAVSample : public TSampleInfo {
   void WriteChannel(int channel, std::int64_t first, std::int64_t count, const float* source);
   float GetValue(std::int64_t frame, int channel) const;
   void SetValue(std::int64_t frame, int channel, float value) { WriteChannel(channel, frame, 1, &value); }
-  /// Writes the frames unchanged. Raises EReadError, and what the stream raises.
+  /// Writes the frames unchanged. Throws EReadError, and what the stream throws.
   void WriteData(TStream& stream, std::int64_t first, std::int64_t last) const;
 
   // --- Frames in a mapped file

@@ -21,11 +21,11 @@ enum TWAVOption : unsigned {
 };
 
 /// Writes the frames from `first` to `last`, and the information about them, as a WAV file from the stream's position
-/// on. Files of more than 4 GiB become RF64. Raises what the stream raises.
+/// on. Files of more than 4 GiB become RF64. Throws what the stream throws.
 void WriteWAV(const TWAVSample& sample, TStream& stream, std::int64_t first, std::int64_t last, unsigned options = 0);
 /// Returns the offset of the first frame from the position at which WriteWAV begins.
 std::int64_t WAVDataOffset(const TWAVSample& sample, unsigned options = 0);
-/// Replaces the file as a whole. Raises EFileCreateError or EWriteError.
+/// Replaces the file as a whole. Throws EFileCreateError or EWriteError.
 void SaveWAVToFile(const TWAVSample& sample, StringView fileName, std::int64_t first, std::int64_t last,
                    unsigned options = 0);
 /// If the clipboard does not accept the sound itself, it gets the name of a file with the sound. Main thread.

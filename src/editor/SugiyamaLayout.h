@@ -19,7 +19,7 @@ class TSugiyamaLayout {
   int AddNode(int width, int height, int level);
   /// Several edges between the same two nodes pull them together more strongly.
   void AddEdge(int from, int to);
-  /// Computes the layout. Call it only once. Raises an Exception if the graph is empty, or has cycles that cannot be
+  /// Computes the layout. Call it only once. Throws an Exception if the graph is empty, or has cycles that cannot be
   /// broken, such as an edge from a node to itself.
   void Execute();
   const TNode& Node(int index) const { return nodes_[static_cast<std::size_t>(index)]; }

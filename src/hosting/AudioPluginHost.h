@@ -65,7 +65,7 @@ class TAudioPluginHostIf {
   virtual void OutputVoiceRelease(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*colour*/, float /*note*/) {}
   virtual void ShowProgress(int /*percent*/) {}
   virtual void PluginLoaded() {}
-  /// Reports a failure of the plug-in's own code, for functions that do not raise EForeignCode. The owner then stops
+  /// Reports a failure of the plug-in's own code, for functions that do not throw EForeignCode. The owner then stops
   /// using the plug-in.
   virtual void PluginFailed(StringView message) { Log(message); }
   static constexpr int TicksPerQuarter = 960;

@@ -45,8 +45,8 @@ struct TBusTable {
 /// under the owner's processing lock. Parameter values and the owner's settings may be set on both threads, on the
 /// audio thread under the same lock. Everything else runs on the main thread.
 ///
-/// Foreign code is called through GuardedCall. If it fails, a function raises EForeignCode, or reports the failure to
-/// the owner (TAudioPluginHostIf::PluginFailed) and returns a default. Process always raises it.
+/// Foreign code is called through GuardedCall. If it fails, a function throws EForeignCode, or reports the failure to
+/// the owner (TAudioPluginHostIf::PluginFailed) and returns a default. Process always throws it.
 class TBaseAudioPlugin : public TForeignPlugin {
  public:
   bool Valid = false;
@@ -144,7 +144,7 @@ class TBaseAudioPlugin : public TForeignPlugin {
   virtual String GetProgramName(int /*index*/) { return {}; }
   virtual void SetCurrentProgram(int /*index*/) {}
 
-  // State and files. Errors in stored data may be raised as Exception.
+  // State and files. Errors in stored data may be thrown as Exception.
   /// Returns false if the plug-in failed to save or restore its state. The user has already seen a message about it.
   virtual bool SaveRestoreState(TStream& stream, bool save) = 0;
   /// Restores the state of the VST 2 plug-in that this one replaces.

@@ -26,7 +26,7 @@ class TEventsHandler_Read {
   explicit TEventsHandler_Read(std::span<const std::byte> bytes) : reader_(bytes) {}
 
   std::size_t Remaining() const { return reader_.Remaining(); }
-  /// Reads the next event. Raises EReadError if it extends beyond the end of the file. Only the event `truncatableId`
+  /// Reads the next event. Throws EReadError if it extends beyond the end of the file. Only the event `truncatableId`
   /// may do so; its data then ends with the file.
   void ReadEvent(std::uint8_t truncatableId);
   /// Returns the event's text up to its first zero.

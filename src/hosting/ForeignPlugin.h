@@ -84,7 +84,7 @@ class TForeignPlugin {
   explicit TForeignPlugin(TAudioPluginHostIf* host) : host_(host ? host : &ownHost_) {}
   ~TForeignPlugin() = default;
 
-  /// Calls the plug-in's code. If that fails, marks the plug-in as failed and raises the exception again. If the
+  /// Calls the plug-in's code. If that fails, marks the plug-in as failed and throws the exception again. If the
   /// plug-in has failed before, returns a default without a call.
   template <class Function>
   std::invoke_result_t<Function&> Call(Function&& function) {

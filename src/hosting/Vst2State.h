@@ -25,7 +25,7 @@ struct TVst2State {
   std::vector<String> Names;            // program names
 };
 
-/// hasChunks: the plug-in can save its state as a chunk. Raises EReadError if the state is damaged or its version is
+/// hasChunks: the plug-in can save its state as a chunk. Throws EReadError if the state is damaged or its version is
 /// newer.
 TVst2State ReadVst2State(TStream& stream, bool hasChunks);
 

@@ -23,7 +23,7 @@ enum class TPixelFormat : std::uint8_t {
 /// are zero at first.
 struct TBitmapImage {
   TBitmapImage() = default;
-  /// Raises EOutOfResources if there is not enough memory.
+  /// Throws EOutOfResources if there is not enough memory.
   TBitmapImage(std::int32_t width, std::int32_t height, TPixelFormat format);
 
   std::uint8_t* Row(std::int32_t y) const { return Data.get() + std::int64_t{y} * BytesPerRow; }
@@ -60,7 +60,7 @@ class TBitmap : public TGraphic {
 
   /// Returns the canvas, which is created on first use and owned by the bitmap.
   TBitmapCanvas* GetCanvas();
-  /// Returns the pixels of a row for writing. Raises EInvalidGraphicOperation if there is no such row.
+  /// Returns the pixels of a row for writing. Throws EInvalidGraphicOperation if there is no such row.
   std::uint8_t* ScanLine(std::int32_t row);
   const TBitmapImage& Image() const { return *image_; }
   /// Copies the pixels if other bitmaps share them. Call it before writing to them.
@@ -94,7 +94,7 @@ class TBitmap : public TGraphic {
 
   void NewImage();
   void UseImage(std::shared_ptr<TBitmapImage> image, TPixelFormat format);
-  /// Replaces the image by one with the old content, as far as it fits. Raises EOutOfResources, and changes nothing, if
+  /// Replaces the image by one with the old content, as far as it fits. Throws EOutOfResources, and changes nothing, if
   /// there is not enough memory.
   void Reshape(std::int32_t width, std::int32_t height, TPixelFormat format);
   TImageSource Source() const;

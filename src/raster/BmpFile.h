@@ -18,11 +18,11 @@ struct BmpHeader {
   std::vector<std::array<std::uint8_t, 4>> Palette;  // blue, green, red, unused
 };
 
-/// Raises EInvalidGraphic unless the image is uncompressed and has 1, 4, 8, 24 or 32 bits per pixel.
+/// Throws EInvalidGraphic unless the image is uncompressed and has 1, 4, 8, 24 or 32 bits per pixel.
 BmpHeader ReadBmpHeader(TStream& stream);
 /// Returns the format of the pixels that ReadBmpPixels returns.
 TPixelFormat BmpPixelFormat(const BmpHeader& header);
-/// Raises EInvalidGraphic if the stream is too short for the size, or a pixel is not in the palette.
+/// Throws EInvalidGraphic if the stream is too short for the size, or a pixel is not in the palette.
 std::shared_ptr<TBitmapImage> ReadBmpPixels(TStream& stream, const BmpHeader& header);
 
 void WriteBmp(TStream& stream, const TBitmapImage& image);

@@ -48,7 +48,7 @@ class TCanvas : public TPersistent {
   /// Sets the pixels to draw on, or none with nullptr. The canvas never owns them.
   virtual void SetHandle(TPaintContext* value);
   TPaintContext* Handle() const { return handle_; }
-  /// Returns the pixels to draw on. If there are none yet, a derived class can supply them; otherwise this raises
+  /// Returns the pixels to draw on. If there are none yet, a derived class can supply them; otherwise this throws
   /// EInvalidOperation.
   TPaintContext* GetHandle();
   TDrawContext& GetContext();

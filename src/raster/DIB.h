@@ -284,7 +284,7 @@ class TDIB : public TGraphic {
   bool CopyToClipboard();
   /// Does nothing: images are drawn with DrawDIB and similar functions.
   void Draw(TCanvas&, const TRect&) override {}
-  /// Loads BMP, PNG, TGA, WEBP and the formats of TPicture, with at least 24 bits per pixel. Raises an exception if a
+  /// Loads BMP, PNG, TGA, WEBP and the formats of TPicture, with at least 24 bits per pixel. Throws an exception if a
   /// BMP, TGA or WEBP file cannot be read. For other formats the user gets a message, and the image stays as it is.
   void LoadFromFile(StringView fileName) override;
   /// Saves a PNG file if the name ends with ".png", otherwise a BMP file.

@@ -47,7 +47,7 @@ class TGraphic : public TPersistent {
   virtual void LoadFromStream(TStream& stream) = 0;
   virtual void SaveToStream(TStream& stream) = 0;
   virtual void LoadFromFile(StringView fileName);
-  /// Raises EInvalidGraphicOperation if there is nothing to save, as for an icon. The file then stays as it is.
+  /// Throws EInvalidGraphicOperation if there is nothing to save, as for an icon. The file then stays as it is.
   virtual void SaveToFile(StringView fileName);
   /// Read and write the format in which a TPicture stores its graphic.
   virtual void ReadData(TStream& stream) { LoadFromStream(stream); }

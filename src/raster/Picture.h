@@ -34,7 +34,7 @@ class TPicture : public TPersistent {
   /// Returns the graphic as a bitmap. If it has another class, an empty bitmap replaces it.
   TBitmap* GetBitmap();
 
-  /// Raises EInvalidGraphic if no class is registered for the extension. If loading fails, the old graphic stays.
+  /// Throws EInvalidGraphic if no class is registered for the extension. If loading fails, the old graphic stays.
   void LoadFromFile(StringView fileName);
   void LoadFromStream(TStream& stream);
   void SaveToStream(TStream& stream);

@@ -19,12 +19,12 @@ class TDIBSharedImage {
 
   /// Creates an image without pixels.
   TDIBSharedImage() = default;
-  /// Creates an image with all pixels zero. Raises EInvalidGraphic if it is smaller than 1 x 1, has 2 GiB or more, or
+  /// Creates an image with all pixels zero. Throws EInvalidGraphic if it is smaller than 1 x 1, has 2 GiB or more, or
   /// an unknown bit count.
   TDIBSharedImage(std::int32_t width, std::int32_t height, int bitCount, bool memoryImage = true);
 
   /// Reads a BMP file from the position behind its file header. `pixelOffset` counts from there, and is 0 if unknown.
-  /// Raises EInvalidGraphic or EReadError. At the end of a stream it returns an empty image.
+  /// Throws EInvalidGraphic or EReadError. At the end of a stream it returns an empty image.
   static std::shared_ptr<TDIBSharedImage> ReadDIB(TStream& stream, std::uint32_t pixelOffset);
   void WriteDIB(TStream& stream) const;
   std::uint32_t BitmapInfoSize() const { return 40 + (BitCount == 16 ? 12 : 0) + 4 * ColorTableCount(); }

@@ -3,7 +3,7 @@
 namespace meshlo {
 namespace {
 
-/// Calls our code for a library that cannot handle exceptions. Returns 0 if an exception was raised.
+/// Calls our code for a library that cannot handle exceptions. Returns 0 if an exception was thrown.
 template <class Function>
 auto Guarded(Function function) noexcept -> decltype(function()) {
   try {

@@ -36,7 +36,7 @@ class FUID {
   constexpr FUID() = default;
   constexpr explicit FUID(const IdBytes& guidOrder) : bytes_(guidOrder) {}
 
-  /// Returns false and changes nothing if the text does not have exactly 32 characters. Raises EConvertError if one of
+  /// Returns false and changes nothing if the text does not have exactly 32 characters. Throws EConvertError if one of
   /// them is not a hexadecimal digit.
   bool FromString(StringView text, IdLayout layout);
   /// Returns 32 lower-case digits.

@@ -91,7 +91,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   /// made of the plug-in's name and identifier.
   FUID GetVst3ClassID();
 
-  /// Calls the plug-in's dispatcher. Raises EForeignCode if the call fails. Returns 0 if there is no plug-in, or it has
+  /// Calls the plug-in's dispatcher. Throws EForeignCode if the call fails. Returns 0 if there is no plug-in, or it has
   /// failed before.
   std::intptr_t Dispatch(std::int32_t opcode, std::int32_t index = 0, std::intptr_t value = 0, void* ptr = nullptr,
                          float opt = 0);

@@ -26,7 +26,7 @@ class TVSTPresetFile {
 
   /// Reads a file from the start of the stream. Returns nothing if it is not a preset file or has no known block.
   static std::optional<TVSTPresetFile> Read(TStream& stream);
-  /// Writes the whole file from the stream's start. Raises EWriteError.
+  /// Writes the whole file from the stream's start. Throws EWriteError.
   void Write(TStream& stream) const;
 
   /// Returns whether the preset belongs to the class. Both layouts of the identifier's text are accepted.

@@ -145,7 +145,7 @@ TEST_F(ImageFile, RejectsInvalidFilesAndKeepsTheOldImage) {
     EXPECT_EQ(Color(0, 0), 0x090909u);
   }
   for (StringView name : {u"a.png", u"a.jpg", u"a.xyz"}) {
-    Load(name, {1, 2, 3});  // errors in these formats are reported, not raised
+    Load(name, {1, 2, 3});  // errors in these formats are reported, not thrown
     EXPECT_EQ(Color(0, 0), 0x090909u);
   }
 }
