@@ -57,7 +57,8 @@ void TVanticWrapper::DeleteHosted() {
 bool TVanticWrapper::IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedId) {
   if (savedId == 0 || plugin.GetUniqueID() == savedId) return true;
   ReportPluginMessage(u"\"" + GetRecordText(plugin.Record.Name) + u"\" could not be loaded. Its file \"" +
-                      GetRecordText(plugin.Record.Path) + u"\" holds another plug-in now, \"" + plugin.Name + u"\".");
+                      GetRecordText(plugin.Record.Path) + u"\" now contains another plug-in, \"" + plugin.Name +
+                      u"\".");
   return false;
 }
 
@@ -74,8 +75,8 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   auto plugin = format && !isAmbiguous ? format->CreatePlugin(&hostIf_, record, settings_) : nullptr;
   if (!plugin || !plugin->Valid || plugin->HasFailed()) {
     const String reason = plugin        ? plugin->ErrorText
-                          : isAmbiguous ? u"Its folder is not known: \"" + path + u"\"."
-                                        : u"Its format cannot be used here: \"" + KindName(record.Kind, false) + u"\".";
+                          : isAmbiguous ? u"Its folder is unknown: \"" + path + u"\"."
+                                        : u"Its format is not supported: \"" + KindName(record.Kind, false) + u"\".";
     ReportPluginMessage(u"\"" + GetRecordText(record.Name) + u"\" could not be loaded. " + reason);
     return false;
   }
@@ -232,7 +233,7 @@ bool TVanticWrapper::LoadState(TStream& stream) {
   // Create the note input first, so that its connections survive even if the plug-in cannot be loaded.
   if (!hosted_) Request(HostRequest::WantsNotes, 0, 1);
   TWrapperContents contents;
-  if (!ReadWrapperContents(stream, contents)) throw EReadError("The state names no plug-in.");
+  if (!ReadWrapperContents(stream, contents)) throw EReadError("The state does not name a plug-in.");
   const std::int32_t savedFamily = FamilyOf(contents.Plugin.Kind), savedId = contents.UniqueId;
   LocatePlugin(contents.Plugin, savedId);
   const bool hasMoved = FamilyOf(contents.Plugin.Kind) != savedFamily;  // from VST 2 to VST 3
@@ -283,7 +284,7 @@ bool TVanticWrapper::LoadFile(StringView path) {
 void TVanticWrapper::SaveFile(StringView path) {
   TMemoryStream preset;
   if (const TPresetFormat* const format = FindPresetFormat(path)) format->Save(*hosted_, preset);
-  if (preset.Size() == 0) throw Exception(u"The plug-in gives no preset.");
+  if (preset.Size() == 0) throw Exception(u"The plug-in cannot save this preset.");
   ReplaceFile(path, preset.Bytes());
 }
 

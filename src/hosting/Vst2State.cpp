@@ -16,7 +16,7 @@ std::int64_t ReadSize(TStream& stream) {
 
 std::size_t BoundedCount(TStream& stream, std::int32_t count, std::size_t itemSize) {
   if (count < 0 || count > stream.Remaining() / static_cast<std::int64_t>(itemSize)) {
-    throw EReadError("The state holds less than it says");
+    throw EReadError("The state is incomplete");
   }
   return static_cast<std::size_t>(count);
 }
@@ -43,7 +43,7 @@ TVst2State ReadVst2State(TStream& stream, bool hasChunks) {
   const auto version = stream.Get<std::int32_t>();
   state.IsEmpty = version == EmptyState;
   if (state.IsEmpty) return state;
-  if (version < TVst2State::Version) throw EReadError("The state is of a later version");
+  if (version < TVst2State::Version) throw EReadError("The state is from a newer version");
   if (version >= 0) {
     ReadValues(stream, version, state);
     return state;
@@ -60,7 +60,7 @@ TVst2State ReadVst2State(TStream& stream, bool hasChunks) {
   if (version <= -6 || (version == -5 && size > 0)) state.Program = stream.Get<std::int32_t>();
   if (size > 0) {
     state.Chunk = stream.ReadRest(size, TVst2State::ChunkRoom);
-    if (std::ssize(state.Chunk) != size) throw EReadError("The chunk is cut off");
+    if (std::ssize(state.Chunk) != size) throw EReadError("The chunk is incomplete");
     state.IsProgramChunk = version == -6 && !*state.AllPrograms;
   }
   const bool valuesFollow = version == -2 || (version <= -5 && (size == 0 || size == -1));

@@ -264,7 +264,7 @@ void TModularPlugin::HandleCrash() {
         if (!onMainThread) Callback.LogMessage(CrashMessage());
         if (!plugin_->RescueState()) {
           Callback.LogMessage(
-              FormatText(TranslateText(u"The settings of \"%s\" are those that were saved last."), {PluginName()}));
+              FormatText(TranslateText(u"The project keeps the last saved settings of \"%s\"."), {PluginName()}));
         }
         EndSentNotes();
         if (TPluginWindow* window = formCallback_->Window()) window->ShowProblem();

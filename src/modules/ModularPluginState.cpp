@@ -61,8 +61,8 @@ bool TModularPlugin::ApplyState(const LoadInProgress& load, const TSharedBytes& 
 /// Returns the button of the message box.
 std::int64_t TModularPlugin::AskToRestoreState() {
   return Callback.MessageBox(
-      FormatText(TranslateText(u"\"%s\" takes the settings again that it refused before. Do you want them back, in "
-                               u"place of those that were saved since? Cancel keeps both until the next time."),
+      FormatText(TranslateText(u"\"%s\" now accepts settings that it rejected before. Do you want to restore them, in "
+                               u"place of the current settings? \"Cancel\" keeps both until the next time."),
                  {plugin_->DisplayName}),
       MessageStyle::ReplaceOrCancel);
 }
@@ -95,9 +95,10 @@ void TModularPlugin::RestoreStates(const LoadInProgress& load) {
   }
   stateAfterRefusal_ = plugin_->State();
   if (*stateAfterRefusal_ == *newest) return;
-  Callback.LogMessage(FormatText(TranslateText(u"\"%s\" did not take its settings back. The project keeps them beside "
-                                               u"its new ones, and tries them again when it is opened."),
-                                 {plugin_->DisplayName}));
+  Callback.LogMessage(
+      FormatText(TranslateText(u"\"%s\" rejected its saved settings. The project keeps them in addition to the new "
+                               u"ones, and tries them again the next time it is opened."),
+                 {plugin_->DisplayName}));
 }
 
 }  // namespace meshlo

@@ -84,14 +84,14 @@ String RunInBackground(StringView program, std::span<const std::string> argument
     // If the host ignores SIGCHLD, this fails as soon as the program has exited.
     if (::waitid(P_PID, static_cast<id_t>(process), &end, WEXITED | WNOHANG | WNOWAIT) != 0) return {};
     if (end.si_pid != 0) break;
-    if (GetPerformanceSeconds() > deadline) problem = u"It did not answer in time";
+    if (GetPerformanceSeconds() > deadline) problem = u"It did not respond in time";
     if (abort && abort()) problem = u"It was stopped";
     Sleep(PollMilliseconds);
   }
   ::kill(-process, SIGKILL);
   ::waitpid(process, nullptr, 0);
   if (problem.empty() && (end.si_code == CLD_KILLED || end.si_code == CLD_DUMPED)) {
-    problem = u"It was ended by signal " + IntToText(end.si_status);
+    problem = u"It was terminated by signal " + IntToText(end.si_status);
   }
   return problem;
 }

@@ -96,7 +96,7 @@ void CallPrevious(int signal, siginfo_t* info, void* context) {
 
 [[noreturn]] void EndWithLockedHeap(int signal, siginfo_t* info, void* context) {
   constexpr std::string_view message =
-      "The memory of the program is damaged, as by a plug-in that failed. The program ends.\n";
+      "The program's memory is damaged, probably by a plug-in. The program has to exit.\n";
   (void)!::write(STDERR_FILENO, message.data(), message.size());
   info->si_value.sival_int = 0;  // other libraries with this handler must not report it again
   CallPrevious(signal, info, context);
@@ -157,9 +157,9 @@ String Describe(int signal, void* address) {
     case SIGILL:
       return u"Invalid instruction" + place;
     case SIGABRT:
-      return u"Abort, as after a failed assertion";
+      return u"Abort, for example after a failed assertion";
     case SIGTRAP:
-      return u"Trap, as after an error that a library calls fatal";
+      return u"Trap, for example after a fatal error in a library";
     default:
       return u"Access violation" + place;
   }

@@ -287,7 +287,8 @@ bool TMeshloPlug::AddModuleFromFile(const TPluginLoadParams& params) {
   OvpLoad::TPluginPresetInfo preset;
   ReadPluginPresetInfo(samplerFile ? PluginFolder + maker.SamplerTrackPreset : params.FileName, preset);
   if (preset.PluginName.empty()) {
-    ShowError(FormatText(TranslateText(u"Error|The file |%s| holds no preset."), {ExtractFileName(params.FileName)}));
+    ShowError(
+        FormatText(TranslateText(u"Error|The file |%s| contains no preset."), {ExtractFileName(params.FileName)}));
     return false;
   }
   if (params.SkipOwnPresets && SameText(preset.PluginName, ToUtf16(Info->LongName))) return false;

@@ -93,7 +93,7 @@ std::vector<TPluginFileInfo> TVerifyProgram::Verify(const TPluginFileInfo& file)
   }
   if (!files.empty()) return files;
   if (answer.ReadInteger(Started, 0) == 0) throw EInOutError(u"\"" + Path() + u"\" does not work. " + problem);
-  throw EForeignCode(problem.empty() ? u"It ended its process" : problem);
+  throw EForeignCode(problem.empty() ? u"It ended the process" : problem);
 }
 
 int TVerifyProgram::Main(StringView hostFolder, StringView exchangeFile) {

@@ -75,7 +75,7 @@ PngImage DecodePng(std::span<const std::byte> file) {
       for (png_uint_32 y = 0; y < height; ++y) png_read_row(png, image.Pixels->Row(y), nullptr);
     }
   });
-  if (!good) throw EInvalidGraphic("The PNG image is damaged or cut off");
+  if (!good) throw EInvalidGraphic("The PNG image is damaged or incomplete");
   return image;
 }
 

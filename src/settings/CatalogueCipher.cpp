@@ -44,7 +44,7 @@ ContentKey ReadContentKey(std::span<const std::byte> digits) {
   for (std::size_t i = 0; i < key.size(); ++i) {
     const int high = HexDigitValue(std::to_integer<char16_t>(digits[i * 2]));
     const int low = HexDigitValue(std::to_integer<char16_t>(digits[i * 2 + 1]));
-    if (high < 0 || low < 0) throw ETranslationIO("The catalogue was enciphered for another key");
+    if (high < 0 || low < 0) throw ETranslationIO("The catalogue was encrypted with another key");
     key[i] = static_cast<std::byte>(high << 4 | low);
   }
   return key;

@@ -14,17 +14,17 @@ constexpr std::size_t EntrySize = 8;    // length and offset of a text
 TMoFile::TMoFile(std::vector<std::byte> image) : image_(std::move(image)) {
   if (image_.size() < HeaderSize) throw ETranslationIO("It is too short");
   swapped_ = Number(0) == __builtin_bswap32(Magic);
-  if (Number(0) != Magic) throw ETranslationIO("It does not begin as one");
+  if (Number(0) != Magic) throw ETranslationIO("Its header is wrong");
   count_ = Number(8);
   originals_ = Number(12);
   translations_ = Number(16);
   for (const std::uint32_t table : {originals_, translations_}) {
-    if (table + std::uint64_t{count_} * EntrySize > image_.size()) throw ETranslationIO("Its tables are cut off");
+    if (table + std::uint64_t{count_} * EntrySize > image_.size()) throw ETranslationIO("Its tables are incomplete");
     // Each text must be followed by a zero byte. If that is missing, the file was cut off, and the last bytes of an
     // encrypted catalogue may not have been decrypted.
     for (std::uint32_t i = 0; i < count_; ++i) {
       const Entry text = EntryOf(table, i);
-      if (std::uint64_t{text.Offset} + text.Length >= image_.size()) throw ETranslationIO("Its texts are cut off");
+      if (std::uint64_t{text.Offset} + text.Length >= image_.size()) throw ETranslationIO("Its texts are incomplete");
     }
   }
 }

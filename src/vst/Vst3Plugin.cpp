@@ -117,7 +117,7 @@ bool TVST3Plugin::Load() {
     Log(u"Finished early 1", -1);
     return true;
   }
-  if (!CreateComponent()) return fail(u"Finished early 2", u"The module cannot make the plug-in");
+  if (!CreateComponent()) return fail(u"Finished early 2", u"The module cannot create the plug-in");
   if (!CreateController()) return fail(u"Finished early 3", u"The plug-in has no edit controller");
   processor_ = component_.Query<IAudioProcessor>();
   if (!processor_) return fail(u"Finished early 4", u"The plug-in does not process audio");
@@ -157,7 +157,7 @@ bool TVST3Plugin::ChooseClass() {
     if (found != classes.end()) {
       chosen = &*found;
     } else if (!classes.empty()) {
-      ErrorText = u"Its file \"" + GetRecordText(Record.Path) + u"\" holds another plug-in now, \"" +
+      ErrorText = u"Its file \"" + GetRecordText(Record.Path) + u"\" now contains another plug-in, \"" +
                   classes.front().Name + u"\".";
     }
   }

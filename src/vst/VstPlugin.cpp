@@ -143,7 +143,7 @@ void TVSTPlugin::Load() {
   LoadStatus = entry != nullptr;
   if (!entry) {
     Log(u"Finished (failed to find import function)", -1);
-    ErrorText = u"The library has no plug-in entry";
+    ErrorText = u"The library has no plug-in entry point";
     return;
   }
   Log(u"found main function");
@@ -164,7 +164,7 @@ void TVSTPlugin::Load() {
   if (!isPlugin || !HasPlausibleCounts(*effect)) {
     if (isPlugin) Close(*effect);
     Log(u"Finished (no effect)", -1);
-    if (ErrorText.empty()) ErrorText = u"The library gives no plug-in";
+    if (ErrorText.empty()) ErrorText = u"The library does not provide a plug-in";
     return;
   }
   effect_ = effect;

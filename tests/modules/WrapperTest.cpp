@@ -415,7 +415,7 @@ TEST_F(Wrapper, LoadsNothingFromTheCurrentFolder) {
   module_.Messages.clear();
   EXPECT_FALSE(
       TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Own", u"./Own.so"), THostSettings(), module_));
-  EXPECT_THAT(module_.Messages, testing::ElementsAre(testing::HasSubstr("Its folder is not known")));
+  EXPECT_THAT(module_.Messages, testing::ElementsAre(testing::HasSubstr("Its folder is unknown")));
 }
 
 TEST_F(Wrapper, AcceptsSettingsDuringPlayback) {

@@ -142,7 +142,7 @@ TEST(GuardedCallDeathTest, EndsTheProcessIfTheHeapStaysLocked) {
     std::jthread([] { FailureOf(FreeTwice); });  // with a single thread, the heap would not be locked
     std::exit(0);
   };
-  const char* message = "The memory of the program is damaged";
+  const char* message = "The program's memory is damaged";
   EXPECT_EXIT(fail(), testing::KilledBySignal(SIGABRT), message);
   EXPECT_EXIT(
       {

@@ -310,7 +310,7 @@ TEST_F(HostProgramTest, ExitsIfAPluginLeavesTheHeapLocked) {
                                          " --save " + File(u"a.state") + " --add " + Quoted(TestPluginFile("Faulty")));
   ::unsetenv("MESHLO_TEST_FAULT");
   EXPECT_NE(outcome.Code, 0);
-  EXPECT_THAT(outcome.Output, HasSubstr("The memory of the program is damaged"));
+  EXPECT_THAT(outcome.Output, HasSubstr("The program's memory is damaged"));
   EXPECT_EQ(Read(u"a.state"), project);
 }
 

@@ -97,7 +97,7 @@ TEST_F(Vst3Host, ReportsThatAFileContainsAnotherPlugin) {
   record.ClassId[0] = 1;
   const TVST3Plugin lost(&host_, record, THostSettings());
   EXPECT_FALSE(lost.Valid);
-  EXPECT_THAT(ToUtf8(lost.ErrorText), testing::EndsWith("holds another plug-in now, \"Probe\"."));
+  EXPECT_THAT(ToUtf8(lost.ErrorText), testing::EndsWith("now contains another plug-in, \"Probe\"."));
 }
 
 TEST_F(Vst3Host, IgnoresImplausibleCounts) {
