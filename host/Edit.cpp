@@ -143,13 +143,9 @@ void ShowCrashReport(const std::string& text) {
   MessageDlg(ToUtf16(text), AlertType::Error, AlertButton::Ok);
 }
 
-}  // namespace
-
-void Edit(const Options& options) {
+void RunEditor(const Options& options, Keeper& keeper) {
   const bool interactive = options.Picture.empty();
   const bool isForScript = options.Project.empty() && !(options.State.empty() && options.Save.empty());
-  Keeper keeper;
-  if (interactive) keeper.Start(ShowCrashReport);
   const Toolkit toolkit;
   if (interactive && !Cocoa.QNScreenGetMetric(ScreenMetric::CanShow) && !WantsNoScreen()) {
     throw Exception("The editor needs a display. Only --picture works without one.");
@@ -184,6 +180,19 @@ void Edit(const Options& options) {
   MainQueue::Queue([messages] { ShowMessages(messages); });
   Cocoa.QNApplicationRun(Application->Handle());
   project.End();
+}
+
+}  // namespace
+
+void Edit(const Options& options) {
+  Keeper keeper;
+  if (options.Picture.empty()) keeper.Start(ShowCrashReport);
+  try {
+    RunEditor(options, keeper);
+  } catch (const std::exception& error) {
+    keeper.ReportFailure(error.what());
+    throw;
+  }
 }
 
 }  // namespace meshlo::host

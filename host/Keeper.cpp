@@ -30,12 +30,13 @@ constexpr auto AnswerTimeout = 5s;    // until an editor that was asked to exit 
 constexpr auto CleanupTimeout = 10s;  // for plug-ins, which may write files of their own at the end
 constexpr unsigned OrphanTimeout = 60;
 
-enum class MessageKind { Alive, Work, Exiting, ExitsNormally };
+enum class MessageKind { Alive, Work, Failure, Exiting, ExitsNormally };
 
 struct Message {
   MessageKind Kind;
   Keeper::Duration Missing{}, Pause{};
-  // The lengths of what follows a message of kind Work: the two paths of the ProjectFile, and the state.
+  // The lengths of what follows a message of kind Work: the two paths of the ProjectFile, and the state. The text of a
+  // failure is in the place of the state.
   std::size_t PathLength = 0, UnsavedLength = 0, StateSize = 0;
 };
 
@@ -80,8 +81,8 @@ class Watch {
 
   /// Waits until the editor has ended, and writes the unsaved work. Returns the exit code for the program.
   int Run();
-  /// Describes how the editor ended and where the unsaved work is. Empty if the editor was closed or asked to exit, as
-  /// at a logout.
+  /// Explains why the editor did not start, or describes how it ended and where the unsaved work is. Empty if the
+  /// editor was closed or asked to exit, as at a logout.
   const std::string& CrashReport() const { return crashReport_; }
 
  private:
@@ -176,6 +177,8 @@ void Watch::Take(const Message& message, const std::byte* data) {
     state_.assign(data, data + message.StateSize);
     missing_ = {};
     if (isExitRequested_) Save();
+  } else if (message.Kind == MessageKind::Failure) {
+    crashReport_.assign(reinterpret_cast<const char*>(data), message.StateSize);
   } else {
     stage_ = message.Kind;
   }
@@ -284,6 +287,10 @@ bool Keeper::Keep(const ProjectFile& file, std::span<const std::byte> state) {
   const std::string names = file.Path + file.Unsaved;
   return Send(pipe_, {MessageKind::Work, {}, {}, file.Path.size(), file.Unsaved.size(), state.size()}) &&
          Put(pipe_, std::as_bytes(std::span(names))) && Put(pipe_, state);
+}
+
+void Keeper::ReportFailure(const std::string& reason) {
+  if (Send(pipe_, {MessageKind::Failure, {}, {}, 0, 0, reason.size()})) Put(pipe_, std::as_bytes(std::span(reason)));
 }
 
 void Keeper::BeginExit() { Send(pipe_, {MessageKind::Exiting}); }

@@ -20,8 +20,8 @@ class Keeper {
   Keeper& operator=(const Keeper&) = delete;
 
   /// Forks, and returns only in the second process. The first one waits for the end of the editor, writes the unsaved
-  /// work, reports what happened, and exits with the editor's exit code. `showMessage` reports a crash if there is no
-  /// terminal. In a debugger there is only one process, and nothing is kept.
+  /// work, reports what happened, and exits with the editor's exit code. `showMessage` reports a crash or failure if
+  /// there is no terminal. In a debugger there is only one process, and nothing is kept.
   void Start(void (*showMessage)(const std::string& text));
   /// Handles the signals that ask the program to exit: from now on they only make IsExitRequested return true. A broken
   /// connection to the display does the same. `screen`: the socket of that connection, or -1.
@@ -35,6 +35,8 @@ class Keeper {
   /// Replaces the copy of the unsaved work. `state` is empty if everything is saved. Returns whether the first process
   /// received the copy.
   bool Keep(const ProjectFile& file, std::span<const std::byte> state);
+  /// Reports why the editor cannot start.
+  void ReportFailure(const std::string& reason);
   /// Reports that the editor is about to exit. Plug-ins get a few seconds for their own cleanup.
   void BeginExit();
 

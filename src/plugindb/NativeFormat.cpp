@@ -108,7 +108,7 @@ String BuildManagerCommandLine(bool deepScan, StringView hostFolder, StringView 
 String LaunchPluginManager(StringView hostFolder) {
   const String name = TRegIniFile(u"Software\\Corvalis\\Shared").ReadString(u"Paths", u"Plugin manager", {});
   const String program = String(hostFolder) + u"System/Tools/" + name;
-  if (name.empty()) return TranslateText(u"No plug-in manager is set");
+  if (name.empty()) return TranslateText(u"The settings do not name a plug-in manager");
   if (!FileExistsNotDir(program) && !DirectoryExists(program)) {
     return FormatText(TranslateText(u"The plug-in manager \"%s\" is missing"), {program});
   }
