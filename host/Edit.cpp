@@ -168,7 +168,7 @@ void RunEditor(const Options& options, Keeper& keeper) {
     if (isUnsaved && isForScript) session.SaveState(session.State());
     return;
   }
-  // A script that passes --save expects the work in that file, however the editor ends.
+  // A script that passes --save expects the work in that file, even if the editor ends before the user saves.
   if (isForScript) session.File.Unsaved = session.File.Path;
   Project project(session, services.Window(), keeper);
   if (isUnsaved) {
