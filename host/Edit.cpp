@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <functional>
+#include <new>
 #include <span>
 #include <string_view>
 #include <thread>
@@ -97,10 +98,9 @@ std::vector<std::byte> TakePicture(const EditorWindow& window) {
   }
 }
 
-/// Loads the project and adds the plug-ins of the options. Returns the messages of the plug-in without duplicates, to
+/// Loads the project and adds the plug-ins of the options. Collects the messages of the plug-in without duplicates, to
 /// be shown when there is a window. Questions are shown immediately.
-std::vector<std::string> BuildProject(Session& session, const Options& options, bool interactive) {
-  std::vector<std::string> messages;
+void BuildProject(Session& session, const Options& options, bool interactive, std::vector<std::string>& messages) {
   const auto print = session.Host.Message;
   session.Host.Message = [&](const std::string& text) {
     print(text);
@@ -117,7 +117,6 @@ std::vector<std::string> BuildProject(Session& session, const Options& options, 
   });
   session.LoadState(options);
   for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
-  return messages;
 }
 
 /// Returns whether the options make a project that differs from the file in which it will be saved.
@@ -143,7 +142,7 @@ void ShowCrashReport(const std::string& text) {
   MessageDlg(ToUtf16(text), AlertType::Error, AlertButton::Ok);
 }
 
-void RunEditor(const Options& options, Keeper& keeper) {
+void RunEditor(const Options& options, Keeper& keeper, std::vector<std::string>& messages) {
   const bool interactive = options.Picture.empty();
   const bool isForScript = options.Project.empty() && !(options.State.empty() && options.Save.empty());
   const Toolkit toolkit;
@@ -155,7 +154,7 @@ void RunEditor(const Options& options, Keeper& keeper) {
   session.Start(Rate, options.Block, false);
   const TPoint defaultSize = EditorWindow::EditorSize(session.Plug());
   if (interactive && !isForScript) OfferUnsavedWork(session.File);
-  const std::vector<std::string> messages = BuildProject(session, options, interactive);
+  BuildProject(session, options, interactive, messages);
   TPoint size{options.Width, options.Height};
   if (size.X == 0 && EditorWindow::EditorSize(session.Plug()) == defaultSize) {
     size = {DefaultDispMetrics->ScaleFloor(FirstSize.X), DefaultDispMetrics->ScaleFloor(FirstSize.Y)};
@@ -177,7 +176,7 @@ void RunEditor(const Options& options, Keeper& keeper) {
     session.SetUnchanged();
   }
   const Playback playback(session, options.Block);
-  MainQueue::Queue([messages] { ShowMessages(messages); });
+  MainQueue::Queue([shown = std::exchange(messages, {})] { ShowMessages(shown); });
   Cocoa.QNApplicationRun(Application->Handle());
   project.End();
 }
@@ -187,10 +186,16 @@ void RunEditor(const Options& options, Keeper& keeper) {
 void Edit(const Options& options) {
   Keeper keeper;
   if (options.Picture.empty()) keeper.Start(ShowCrashReport);
+  std::vector<std::string> messages;  // explain a failure
   try {
-    RunEditor(options, keeper);
+    RunEditor(options, keeper, messages);
+  } catch (const std::bad_alloc&) {
+    keeper.ReportFailure("There is not enough memory.");
+    throw;
   } catch (const std::exception& error) {
-    keeper.ReportFailure(error.what());
+    std::string reason;
+    for (const std::string& message : messages) reason += message + "\n\n";
+    keeper.ReportFailure(reason + error.what());
     throw;
   }
 }

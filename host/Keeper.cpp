@@ -225,7 +225,12 @@ int Watch::Conclude(int status) {
     report("No work was lost.");
   }
   if (!text.empty()) std::cerr << "meshlo-host: " << text << std::endl;
-  if (!isNormal && !isExitRequested_) crashReport_ = text;
+  if (isExitRequested_) {
+    crashReport_.clear();
+  } else if (!isNormal || !crashReport_.empty()) {
+    if (!crashReport_.empty() && !text.empty()) crashReport_ += "\n\n";
+    crashReport_ += text;
+  }
   return isNormal && error_.empty() && WIFEXITED(status) ? WEXITSTATUS(status) : 1;
 }
 
