@@ -14,7 +14,7 @@
 #include "bindings/SignalLibrary.h"
 #include "bindings/VectorLibrary.h"
 #include "bindings/abi/ScreenMetric.h"
-#include "host/Files.h"
+#include "host/FileChecks.h"
 #include "host/Keeper.h"
 #include "host/PluginList.h"
 #include "host/Project.h"

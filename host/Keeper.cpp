@@ -18,7 +18,7 @@
 #include <thread>
 #include <vector>
 
-#include "host/EndSignals.h"
+#include "host/ExitSignals.h"
 
 namespace meshlo::host {
 namespace {
@@ -244,7 +244,7 @@ void Keeper::Start(void (*showMessage)(const std::string& text)) {
   // The parent may have ignored these signals, as a shell does for a script's background jobs.
   std::signal(SIGCHLD, SIG_DFL);
   // Before the fork: a signal that ended the first process immediately would leave the editor running.
-  OnEndSignals([](int signal) { exitSignal = signal; });
+  OnExitSignals([](int signal) { exitSignal = signal; });
   firstProcess = ::getpid();
   const pid_t second = ::fork();
   if (second > 0) {
@@ -258,12 +258,12 @@ void Keeper::Start(void (*showMessage)(const std::string& text)) {
     // A start from a menu has no terminal. The message box is a process of its own, so that scripts need not close it.
     const bool hasTerminal = ::open("/dev/tty", O_RDONLY | O_CLOEXEC) >= 0;
     if (!watch.CrashReport().empty() && !hasTerminal && ::fork() == 0 && ::daemon(1, 0) == 0) {
-      OnEndSignals(SIG_DFL);
+      OnExitSignals(SIG_DFL);
       showMessage(watch.CrashReport());
     }
     std::_Exit(code);
   }
-  OnEndSignals(SIG_DFL);
+  OnExitSignals(SIG_DFL);
   if (exitSignal) std::raise(exitSignal);  // It arrived during the fork.
   ::close(ends[0]);
   pipe_ = ends[1];
@@ -271,7 +271,7 @@ void Keeper::Start(void (*showMessage)(const std::string& text)) {
 }
 
 void Keeper::HandleExitRequests(int screen) {
-  OnEndSignals(RequestExit);
+  OnExitSignals(RequestExit);
   if (pipe_ < 0 || screen < 0) return;
   std::thread([screen] {
     pollfd connection{.fd = screen, .events = POLLRDHUP, .revents = 0};
@@ -284,7 +284,7 @@ void Keeper::HandleExitRequests(int screen) {
 bool Keeper::IsExitRequested() { return exitSignal != 0; }
 
 void Keeper::ReportAlive(Duration missing, Duration pause) {
-  OnEndSignals(RequestExit);  // a plug-in may have replaced the handlers
+  OnExitSignals(RequestExit);  // a plug-in may have replaced the handlers
   Send(pipe_, {MessageKind::Alive, missing, pause});
 }
 

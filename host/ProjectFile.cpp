@@ -10,7 +10,7 @@
 #include <functional>
 #include <string_view>
 
-#include "host/Files.h"
+#include "host/FileChecks.h"
 #include "platform/Files.h"
 #include "platform/ShellFolders.h"
 #include "runtime/Streams.h"

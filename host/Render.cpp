@@ -9,9 +9,9 @@
 #include <set>
 #include <span>
 
-#include "host/EndSignals.h"
 #include "host/Events.h"
-#include "host/Files.h"
+#include "host/ExitSignals.h"
+#include "host/FileChecks.h"
 #include "host/PluginThreads.h"
 #include "host/Progress.h"
 #include "host/Session.h"
@@ -105,13 +105,13 @@ class UnfinishedWork {
 class Interruption {
  public:
   Interruption() {
-    OnEndSignals([](int signal) {
+    OnExitSignals([](int signal) {
       std::signal(signal, SIG_DFL);
       Signal = signal;
     });
   }
   ~Interruption() {
-    OnEndSignals(SIG_DFL);
+    OnExitSignals(SIG_DFL);
     if (Signal) std::raise(Signal);
   }
   Interruption(const Interruption&) = delete;

@@ -14,7 +14,7 @@
 #include <span>
 #include <utility>
 
-#include "host/Files.h"
+#include "host/FileChecks.h"
 #include "host/PluginFile.h"
 #include "platform/BufferedFileStream.h"
 #include "platform/Files.h"

@@ -18,7 +18,7 @@
 #include <thread>
 #include <vector>
 
-#include "runtime/Leftovers.h"
+#include "runtime/TemporaryFiles.h"
 
 namespace fs = std::filesystem;
 

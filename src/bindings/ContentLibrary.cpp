@@ -1,7 +1,7 @@
 #include "bindings/ContentLibrary.h"
 
 #include "bindings/ShellExecute.h"
-#include "platform/Lines.h"
+#include "platform/TextFormats.h"
 
 namespace meshlo {
 namespace {

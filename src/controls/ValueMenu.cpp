@@ -5,7 +5,7 @@
 
 #include "bindings/Clipboard.h"
 #include "controls/NameEdit.h"
-#include "platform/Lines.h"
+#include "platform/TextFormats.h"
 #include "settings/Translation.h"
 
 namespace meshlo {

@@ -7,7 +7,7 @@
 #include "hosting/OldPluginAdapter.h"
 #include "hosting/PluginKinds.h"
 #include "platform/Files.h"
-#include "platform/Lines.h"
+#include "platform/TextFormats.h"
 #include "settings/MakerPlugins.h"
 
 namespace meshlo {

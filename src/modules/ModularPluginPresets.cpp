@@ -6,7 +6,7 @@
 #include "modules/ModularPlugin.h"
 #include "platform/FileNames.h"
 #include "platform/Files.h"
-#include "platform/Lines.h"
+#include "platform/TextFormats.h"
 #include "runtime/Scope.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"

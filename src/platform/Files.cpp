@@ -11,12 +11,12 @@
 #include <set>
 
 #include "platform/Executables.h"
-#include "platform/Lines.h"
 #include "platform/StringList.h"
+#include "platform/TextFormats.h"
 #include "platform/WideText.h"
 #include "runtime/DiskName.h"
-#include "runtime/Leftovers.h"
 #include "runtime/Streams.h"
+#include "runtime/TemporaryFiles.h"
 
 namespace fs = std::filesystem;
 

@@ -2,7 +2,7 @@
 
 #include "platform/Files.h"
 #include "runtime/DiskName.h"
-#include "runtime/Leftovers.h"
+#include "runtime/TemporaryFiles.h"
 
 namespace meshlo {
 namespace {

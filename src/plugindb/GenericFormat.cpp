@@ -5,8 +5,8 @@
 #include "hosting/GenericPlugin.h"
 #include "platform/Files.h"
 #include "platform/GuardedCall.h"
-#include "platform/Lines.h"
 #include "platform/StringList.h"
+#include "platform/TextFormats.h"
 
 namespace meshlo {
 namespace {

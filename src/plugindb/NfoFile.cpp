@@ -6,7 +6,7 @@
 #include "hosting/PluginFileInfo.h"
 #include "hosting/PluginKinds.h"
 #include "platform/Executables.h"
-#include "platform/Lines.h"
+#include "platform/TextFormats.h"
 
 namespace meshlo {
 namespace {

@@ -12,7 +12,7 @@
 #include <utility>
 
 #include "runtime/DiskName.h"
-#include "runtime/Leftovers.h"
+#include "runtime/TemporaryFiles.h"
 
 namespace meshlo {
 namespace {

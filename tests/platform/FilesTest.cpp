@@ -7,8 +7,8 @@
 #include <filesystem>
 
 #include "platform/StringList.h"
-#include "runtime/Leftovers.h"
 #include "runtime/Streams.h"
+#include "runtime/TemporaryFiles.h"
 #include "support/HomeFolder.h"
 
 using namespace meshlo;

@@ -9,7 +9,7 @@
 #include <csignal>
 #include <fstream>
 
-#include "runtime/Leftovers.h"
+#include "runtime/TemporaryFiles.h"
 #include "support/TemporaryFolder.h"
 
 using namespace meshlo;

@@ -1,4 +1,4 @@
-#include "platform/Lines.h"
+#include "platform/TextFormats.h"
 
 #include <gtest/gtest.h>
 
@@ -11,7 +11,7 @@
 
 using namespace meshlo;
 
-TEST(Lines, IgnoresLetterCaseOfNamesAndSkipsComments) {
+TEST(TextFormats, IgnoresLetterCaseOfNamesAndSkipsComments) {
   String name, value;
   EXPECT_TRUE(MatchNameValueLine(u"path=C:/a=b", u"PATH", value));
   EXPECT_EQ(value, u"C:/a=b");
@@ -23,7 +23,7 @@ TEST(Lines, IgnoresLetterCaseOfNamesAndSkipsComments) {
   EXPECT_EQ(name + value, u"");
 }
 
-TEST(Lines, RemovesCodesFromCaptions) {
+TEST(TextFormats, RemovesCodesFromCaptions) {
   const struct {
     StringView Source, Caption;
     unsigned Flags;
@@ -43,7 +43,7 @@ TEST(Lines, RemovesCodesFromCaptions) {
   }
 }
 
-TEST(Lines, FormatsNumbersVersionsAndUrls) {
+TEST(TextFormats, FormatsNumbersVersionsAndUrls) {
   EXPECT_EQ(IntToStrPad(7, 3, u'0'), u"007");
   EXPECT_EQ(IntToStrPad(-7, 3, u'0'), u"-007");
   EXPECT_EQ(IntToStrPad(12345, 3, u'0'), u"12345");

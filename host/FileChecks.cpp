@@ -1,4 +1,4 @@
-#include "host/Files.h"
+#include "host/FileChecks.h"
 
 #include <unistd.h>
 

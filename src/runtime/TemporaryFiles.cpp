@@ -1,4 +1,4 @@
-#include "runtime/Leftovers.h"
+#include "runtime/TemporaryFiles.h"
 
 #include <signal.h>
 #include <sys/stat.h>

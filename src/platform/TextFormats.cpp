@@ -1,4 +1,4 @@
-#include "platform/Lines.h"
+#include "platform/TextFormats.h"
 
 #include <algorithm>
 
