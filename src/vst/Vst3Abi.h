@@ -107,6 +107,19 @@ struct PClassInfo2 {
 };
 static_assert(sizeof(PClassInfo2) == 440);
 
+struct PClassInfoW {
+  std::uint8_t cid[16];
+  std::int32_t cardinality;
+  char category[32];
+  TChar name[64];
+  std::uint32_t classFlags;
+  char subCategories[128];
+  TChar vendor[64];
+  TChar version[64];
+  TChar sdkVersion[64];
+};
+static_assert(sizeof(PClassInfoW) == 696 && offsetof(PClassInfoW, vendor) == 312);
+
 struct BusInfo {
   std::int32_t mediaType;
   std::int32_t direction;
@@ -274,7 +287,7 @@ struct IPluginFactory2 : IPluginFactory {
 
 struct IPluginFactory3 : IPluginFactory2 {
   VST3_IID(0x4555A2AB, 0xC1234E57, 0x9B122910, 0x36878931);
-  virtual tresult getClassInfoUnicode(std::int32_t index, void* info) = 0;
+  virtual tresult getClassInfoUnicode(std::int32_t index, PClassInfoW* info) = 0;
   virtual tresult setHostContext(FUnknown* context) = 0;
 };
 

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "hosting/PluginKinds.h"
-#include "platform/Clock.h"
 #include "vst/Vst3Plugin.h"
 
 // Buses, activation and latency of VST 3 plug-ins.
@@ -132,7 +131,6 @@ void TVST3Plugin::SetProcessingActive(bool active) {
     restartRequests_ &= ~kLatencyChanged;
     UpdateLatency(true);
     GuardedCall([&] { processor_->setProcessing(true); });
-    startTick_ = timeGetTime();
     processing_ = true;
   } else {
     processing_ = false;

@@ -11,11 +11,12 @@ struct TVST3ClassInfo {
   TGuid ClassId;  // GUID order
   std::int32_t Kind;
   String Name;
+  String Category;  // such as "Fx|Delay"
+  String Vendor;    // empty if the class has the vendor of its module
 };
 
-/// Returns the number of classes that the module reports, up to a limit that can be searched quickly.
-std::int32_t CountVST3Classes(vst3::IPluginFactory* factory);
-/// `factory2` may be nullptr. All classes then count as effects.
+/// Lists at most as many classes as can be searched quickly. `factory2` may be nullptr. Classes without a category
+/// count as effects.
 std::vector<TVST3ClassInfo> ListVST3Classes(vst3::IPluginFactory* factory, vst3::IPluginFactory2* factory2);
 
 }  // namespace meshlo

@@ -18,6 +18,12 @@ namespace meshlo {
 
 inline bool SameId(const std::uint8_t* a, const IdBytes& b) { return std::equal(b.begin(), b.end(), a); }
 
+template <class T>
+class PluginRef;
+/// Returns an interface of the object, or an empty reference if the object does not have it.
+template <class T>
+PluginRef<T> QueryInterface(vst3::FUnknown* object);
+
 /// Owns a reference to an interface of a plug-in, and releases it on destruction.
 template <class T>
 class PluginRef {
@@ -45,15 +51,19 @@ class PluginRef {
   /// Returns another interface of the object, or an empty reference if the object does not have it.
   template <class Other>
   PluginRef<Other> Query() const {
-    void* found = nullptr;
-    if (!object_) return {};
-    const vst3::tresult result = GuardedCall([&] { return object_->queryInterface(Other::Iid.data(), &found); });
-    return PluginRef<Other>(result == vst3::kResultOk ? static_cast<Other*>(found) : nullptr);
+    return object_ ? QueryInterface<Other>(object_) : PluginRef<Other>();
   }
 
  private:
   T* object_ = nullptr;
 };
+
+template <class T>
+PluginRef<T> QueryInterface(vst3::FUnknown* object) {
+  void* found = nullptr;
+  const vst3::tresult result = GuardedCall([&] { return object->queryInterface(T::Iid.data(), &found); });
+  return PluginRef<T>(result == vst3::kResultOk ? static_cast<T*>(found) : nullptr);
+}
 
 /// Runs our code for a call from the plug-in, if that code can fail. Returns kInternalError if it does.
 template <class Function>

@@ -4,7 +4,6 @@
 
 #include "bindings/DynamicLibrary.h"
 #include "bindings/FontCacheLibrary.h"
-#include "platform/Clock.h"
 #include "runtime/DiskName.h"
 #include "vst/Vst3Classes.h"
 #include "vst/Vst3Editor.h"
@@ -35,8 +34,7 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
       outputChanges_(MakeHostObject<TVST3ParameterChanges>()),
       pendingEvents_(MakeHostObject<TVST3EventList>()),
       inputEvents_(MakeHostObject<TVST3EventList>()),
-      outputEvents_(MakeHostObject<TVST3EventList>()),
-      startTick_(timeGetTime()) {
+      outputEvents_(MakeHostObject<TVST3EventList>()) {
   Log(u"TVST3Plugin.Create", 1);
   try {
     Valid = Load();
@@ -107,11 +105,8 @@ bool TVST3Plugin::Load() {
   if (!module_) return fail(u"InstanceInfo not assigned - EXIT", LastLibraryError(u"The module cannot be loaded"));
   if (!module_->Factory) return fail(u"InstanceInfo.Factory not assigned - EXIT", u"The module has no plug-ins");
 
-  auto* factory = static_cast<IPluginFactory*>(module_->Factory);
-  void* factory3 = nullptr;
-  if (GuardedCall([&] { return factory->queryInterface(IPluginFactory3::Iid.data(), &factory3); }) == kResultOk) {
-    const PluginRef<IPluginFactory3> withContext(static_cast<IPluginFactory3*>(factory3));
-    GuardedCall([&] { withContext->setHostContext(FactoryContext()); });
+  if (const auto factory = QueryInterface<IPluginFactory3>(static_cast<IPluginFactory*>(module_->Factory))) {
+    GuardedCall([&] { factory->setHostContext(FactoryContext()); });
   }
   if (ChooseClass()) {
     Log(u"Finished early 1", -1);
@@ -161,13 +156,17 @@ bool TVST3Plugin::ChooseClass() {
                   classes.front().Name + u"\".";
     }
   }
+  auto* factory = static_cast<IPluginFactory*>(module_->Factory);
+  PFactoryInfo info{};
+  if (GuardedCall([&] { return factory->getFactoryInfo(&info); }) == kResultOk) Vendor = TextOf(info.vendor);
   if (chosen) {
     Record.ClassId = chosen->ClassId;
     Record.Kind = chosen->Kind;
     SetRecordText(Record.Name, chosen->Name);
     Name = DisplayName = chosen->Name;
+    category_ = chosen->Category;
+    if (!chosen->Vendor.empty()) Vendor = chosen->Vendor;
   }
-  ReadFactoryInfo();
   if (IsShell) {
     module_->Release();
     module_ = nullptr;
@@ -194,24 +193,6 @@ bool TVST3Plugin::CreateController() {
   auto* context = static_cast<IHostApplication*>(hostObject_.get());
   if (controller_ && GuardedCall([&] { return controller_->initialize(context); }) != kResultOk) controller_.Reset();
   return static_cast<bool>(controller_);
-}
-
-void TVST3Plugin::ReadFactoryInfo() {
-  auto* factory = static_cast<IPluginFactory*>(module_->Factory);
-  auto* factory2 = static_cast<IPluginFactory2*>(module_->Factory2);
-  PFactoryInfo info{};
-  if (GuardedCall([&] { return factory->getFactoryInfo(&info); }) == kResultOk) {
-    Vendor = TextOf(info.vendor);
-  }
-  if (!factory2) return;
-  const IdBytes id = SwapIdOrder(Record.ClassId);
-  const std::int32_t count = CountVST3Classes(factory);
-  for (std::int32_t i = 0; i < count; ++i) {
-    PClassInfo2 c{};
-    if (GuardedCall([&] { return factory2->getClassInfo2(i, &c); }) != kResultOk || !SameId(c.cid, id)) continue;
-    category_ = TextOf(c.subCategories);
-    if (const String vendor = TextOf(c.vendor); !vendor.empty()) Vendor = vendor;
-  }
 }
 
 void TVST3Plugin::ConnectComponents() {

@@ -117,7 +117,6 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   void ConnectComponents();
   void Unload(bool terminate);
   void Abandon();
-  void ReadFactoryInfo();
   template <class T>
   PluginRef<T> CreateInstance(const std::uint8_t* classId);
 
@@ -191,7 +190,6 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   BusBuffers inputBuffers_, outputBuffers_;
   bool processing_ = false;
   int uselessRestarts_ = 0;         // consecutive restarts that did not change the latency
-  std::uint32_t startTick_ = 0;     // milliseconds
   std::int64_t processedTime_ = 0;  // frames, independent of the song position
   Relaxed<int> eventInputs_ = 0;
   std::vector<MidiParams> midiParams_;              // one per event input, but at least one

@@ -56,7 +56,7 @@ void TVST3Plugin::FillContext(ProcessContext& context) {
   context.sampleRate = SampleRate;
   context.projectTimeSamples = SongPosition;
   context.continousTimeSamples = processedTime_;
-  context.systemTime = static_cast<std::int64_t>(timeGetTime() - startTick_) * 1'000'000;
+  context.systemTime = std::llrint(GetPerformanceSeconds() * 1e9);
   context.projectTimeMusic = time.Position;
   context.barPositionMusic = bar.BarStart;
   context.cycleStartMusic = time.CycleStart;

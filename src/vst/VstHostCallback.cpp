@@ -202,7 +202,7 @@ VstTimeInfo* TVSTPlugin::FillTimeInfo(std::int32_t request) {
   }
   const TBarTime bar = ComputeBarTime(*this, host);
   if (request & kVstNanosValid) {
-    info.nanoSeconds = static_cast<double>(timeGetTime() - timeOrigin_) * 1e6;
+    info.nanoSeconds = GetPerformanceSeconds() * 1e9;
     info.flags |= kVstNanosValid;
   }
   if (request & kVstPpqPosValid) {

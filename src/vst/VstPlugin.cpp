@@ -7,7 +7,6 @@
 
 #include "bindings/DynamicLibrary.h"
 #include "hosting/PluginKinds.h"
-#include "platform/Clock.h"
 #include "platform/FileNames.h"
 #include "platform/GuardedCall.h"
 #include "platform/WideText.h"
@@ -66,7 +65,7 @@ String TVSTPlugin::ReadText(std::int32_t opcode, std::int32_t index, std::intptr
 }
 
 TVSTPlugin::TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings)
-    : TBaseAudioPlugin(host, record, settings), timeOrigin_(timeGetTime()) {
+    : TBaseAudioPlugin(host, record, settings) {
   const String path = GetRecordText(Record.Path);
   Log(u"Create VST plugin: file=\"" + path + u"\" id=" + IntToFourCC(static_cast<std::uint32_t>(Record.SubPluginId)),
       1);
@@ -305,7 +304,6 @@ std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::i
 void TVSTPlugin::SetActive(bool active) {
   const bool old = Active;
   TBaseAudioPlugin::SetActive(active);
-  if (active) timeOrigin_ = timeGetTime();
   if (!effect_ || !Valid) return;
   try {
     if (old != active) Call([&] { effect_->dispatcher(effect_, effMainsChanged, 0, active, nullptr, 0); });

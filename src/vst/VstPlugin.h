@@ -214,7 +214,6 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   int inputChannels_ = 0;
   int outputChannels_ = 0;
   std::atomic<bool> transportChanged_{false};  // a transport change has not been reported yet
-  std::uint32_t timeOrigin_ = 0;               // milliseconds
   std::array<ThreadTime, 64> times_{};         // any further threads share the last entry
   TLFFIFO_MW<Automated> automated_{64, 64};    // parameters to read again; any that do not fit are dropped
   std::atomic<std::uint32_t> blocks_{0};

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <bit>
+#include <chrono>
 
 #include "bindings/DynamicLibrary.h"
 #include "hosting/PluginKinds.h"
@@ -224,6 +225,14 @@ TEST_F(Vst3Host, SendsTheMusicalTimeOfNotes) {
   Process();
   ASSERT_EQ(probe_->Input.size(), 1u);
   EXPECT_NEAR(probe_->Input[0].ppqPosition, 20.01, 1e-9);
+}
+
+TEST_F(Vst3Host, SendsTheTimeOfTheSystemsClock) {
+  const auto now = [] { return std::chrono::steady_clock::now().time_since_epoch().count(); };
+  const std::int64_t before = now();
+  Process();
+  EXPECT_GE(probe_->SystemTime, before);
+  EXPECT_LE(probe_->SystemTime, now());
 }
 
 TEST_F(Vst3Host, SendsOutputValuesOnlyToTheController) {

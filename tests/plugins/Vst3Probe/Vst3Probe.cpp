@@ -98,6 +98,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
 [[gnu::no_sanitize("undefined")]] tresult Component::process(ProcessData& data) {
   if (probe.CrashInProcess) *static_cast<volatile int*>(nullptr) = 0;
   const std::scoped_lock lock(probeLock);
+  probe.SystemTime = data.processContext->systemTime;
   for (std::int32_t i = 0; i < data.inputParameterChanges->getParameterCount(); ++i) {
     IParamValueQueue* queue = data.inputParameterChanges->getParameterData(i);
     std::int32_t offset;
@@ -210,7 +211,7 @@ struct Factory final : HostObject<IPluginFactory3> {
     return HostObject::queryInterface(isPlain ? IPluginFactory3::Iid.data() : iid, object);
   }
   tresult getClassInfo2(std::int32_t, PClassInfo2*) override { return kNotImplemented; }
-  tresult getClassInfoUnicode(std::int32_t, void*) override { return kNotImplemented; }
+  tresult getClassInfoUnicode(std::int32_t, PClassInfoW*) override { return kNotImplemented; }
   tresult setHostContext(FUnknown* context) override {
     context->addRef();
     if (Context) Context->release();

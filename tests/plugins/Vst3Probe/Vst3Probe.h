@@ -26,6 +26,7 @@ struct Vst3Probe {
   std::vector<std::pair<meshlo::vst3::ParamID, double>> Changes;  // received with blocks
   std::int32_t LastChange = -1;                                   // the frame of the last change
   std::vector<meshlo::vst3::Event> Input;                         // received with blocks
+  std::int64_t SystemTime = 0;                                    // received with the last block
   int LiveObjects = 0;
   meshlo::vst3::IComponentHandler* Handler = nullptr;
   int MappingQueries = 0;
