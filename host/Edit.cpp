@@ -82,6 +82,12 @@ class Playback {
   std::jthread thread_;
 };
 
+/// Renders silence. Some plug-ins change their state with the first block after it was loaded.
+void PlayOneBlock(Session& session, int block) {
+  std::vector<float> source(2 * static_cast<std::size_t>(block)), destination(source.size());
+  session.Plug().RenderEffect(source.data(), destination.data(), block);
+}
+
 /// Takes pictures of the window until two in a row are the same.
 std::vector<std::byte> TakePicture(const EditorWindow& window) {
   constexpr auto pause = 150ms, longest = 5000ms;
@@ -173,6 +179,7 @@ void RunEditor(const Options& options, Keeper& keeper, std::vector<std::string>&
   if (isUnsaved) {
     project.KeepCopy();
   } else {
+    PlayOneBlock(session, options.Block);
     session.SetUnchanged();
   }
   const Playback playback(session, options.Block);
