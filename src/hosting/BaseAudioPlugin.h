@@ -136,6 +136,10 @@ class TBaseAudioPlugin : public TForeignPlugin {
   virtual float GetParamValue(int /*index*/) { return 0; }
   /// updateEditor: updates the plug-in's editor immediately, otherwise a little later. report: also notifies the owner.
   virtual void SetParamValue(int index, float value, bool updateEditor, bool report) = 0;
+  /// Sets the value only if it differs, because some plug-ins sound different once a default value has been set again.
+  void ChangeParam(int index, float value, bool report) {
+    if (GetParamValue(index) != value) SetParamValue(index, value, false, report);
+  }
   /// Runs the item that the user has chosen in a menu of the plug-in. The host shows these menus.
   virtual void ExecuteParamMenuItem(TMenuItemList& /*items*/, int /*index*/) {}
   virtual String GetNoteName(int /*note*/) { return {}; }

@@ -161,7 +161,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   String* ListedName(int program);
   String ReadProgramName(int index);
   void WriteProgramName(int index, StringView name, bool notify);
-  void SetChangedValues(std::span<const float> values);
+  void SetChangedValues(std::span<const float> values, bool report = false);
   TProgramState CaptureProgramState();
   void ApplyProgramState(const TProgramState& state);
   /// Stores the state that SetCurrentProgram restores before it selects another program.

@@ -125,10 +125,9 @@ String* TVSTPlugin::ListedName(int program) {
 
 bool TVSTPlugin::CanReadAllValues() const { return std::int64_t{CountPrograms()} * CountParams() <= MostValues; }
 
-void TVSTPlugin::SetChangedValues(std::span<const float> values) {
+void TVSTPlugin::SetChangedValues(std::span<const float> values, bool report) {
   for (int i = 0; i < CountParams() && static_cast<std::size_t>(i) < values.size(); ++i) {
-    const float value = values[static_cast<std::size_t>(i)];
-    if (GetParamValue(i) != value) SetParamValue(i, value, false, false);
+    ChangeParam(i, values[static_cast<std::size_t>(i)], report);
   }
 }
 
@@ -224,8 +223,7 @@ void TVSTPlugin::ApplyProgramState(const TProgramState& state) {
   if (HasFlag(effFlagsProgramChunks)) {
     RestoreChunk(state.Chunk, true);
   } else {
-    const int count = std::min(CountParams(), static_cast<std::int32_t>(state.Values.size()));
-    for (int i = 0; i < count; ++i) SetParamValue(i, state.Values[static_cast<std::size_t>(i)], true, false);
+    SetChangedValues(state.Values);
   }
   WriteProgramName(GetCurrentProgram(), state.Name, true);
 }

@@ -181,9 +181,7 @@ void TVSTPlugin::RestoreValues(const TVst2State& state, int program) {
       SelectProgram(GetCurrentProgram() + 1);
       index = 0;
     }
-    // Set only values that differ, because some plug-ins sound different once a default value has been set again.
-    if (GetParamValue(index) != value) SetParamValue(index, value, false, false);
-    ++index;
+    ChangeParam(index++, value, false);
   }
   const bool onlyCurrent = state.AllPrograms && !*state.AllPrograms;
   for (int i = 0; i < std::ssize(state.Names); ++i) {
@@ -222,10 +220,6 @@ bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
   Log(FormatText(u"unique=%s magic=%s", {code(uniqueId_), code(first.Kind)}));
   Log(u"id=" + code(first.FxID));
   const int current = GetCurrentProgram();
-  const auto setValues = [&](const FxRecord& record, bool forceEditors) {
-    const int count = std::min<std::int32_t>(ParamCount, static_cast<std::int32_t>(record.Values.size()));
-    for (int i = 0; i < count; ++i) SetParamValue(i, record.Values[static_cast<std::size_t>(i)], forceEditors, true);
-  };
   const bool isChunk = first.Kind == FxKind::ChunkProgram || first.Kind == FxKind::ChunkBank;
   if (!ConfirmPresetID(first.FxID) || (isChunk && !HasFlag(effFlagsProgramChunks))) return refuse();
   if (first.Kind == FxKind::ChunkBank) {
@@ -234,7 +228,7 @@ bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
     RestoreChunk(first.Chunk, true);
   } else if (first.Kind == FxKind::Program) {
     WriteProgramName(current, first.ProgramName(), false);
-    setValues(first, true);
+    SetChangedValues(first.Values, true);
   } else {
     const std::size_t programs = std::min(records.size() - 1, static_cast<std::size_t>(CountPrograms()));
     for (std::size_t i = 0; i < programs; ++i) {
@@ -244,7 +238,7 @@ bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
       SelectProgram(static_cast<int>(i));
       if (hasChunk) RestoreChunk(record.Chunk, true);
       WriteProgramName(static_cast<int>(i), record.ProgramName(), false);
-      setValues(record, false);
+      SetChangedValues(record.Values, true);
     }
     SelectProgram(current);
     if (current >= 0 && static_cast<std::size_t>(current) < programs) {

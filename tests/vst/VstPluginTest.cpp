@@ -331,6 +331,21 @@ TEST_F(Vst2, SavesAndLoadsBanks) {
   EXPECT_EQ(plugin->GetParamValue(1), 0.75f);
 }
 
+/// Some plug-ins sound different once a default value has been set again.
+TEST_F(Vst2, SetsOnlyTheValuesOfAPresetThatDiffer) {
+  const auto plugin = Make();
+  for (const bool asProgram : {true, false}) {
+    plugin->SetParamValue(1, 0.25f, false, false);
+    TMemoryStream preset;
+    plugin->SaveCubasePreset(preset, asProgram);
+    plugin->SetParamValue(1, 0.75f, false, false);
+    host_.Params.clear();
+    preset.SetPosition(0);
+    EXPECT_TRUE(plugin->LoadCubasePreset(preset));
+    EXPECT_EQ(host_.Params, (std::vector<std::pair<int, float>>{{1, 0.25f}}));
+  }
+}
+
 TEST_F(Vst2, LoadsBanksOfChunkPrograms) {
   probe_->Chunks = true;
   const auto plugin = Make();
