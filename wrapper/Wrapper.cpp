@@ -246,7 +246,10 @@ bool TVanticWrapper::LoadState(TStream& stream) {
   TStreamWindow data(stream, contents.DataStart, contents.DataSize);
   const bool taken = data.Size() == 0 ||
                      (hasMoved ? hosted_->LoadVst2Chunk(data, savedId, 1) : hosted_->SaveRestoreState(data, false));
-  if (taken && !hasMoved) RestoreOmittedSettings(contents.Values);
+  // The state of a VST 3 plug-in is complete, and the values may be older: they come from its edit controller, which
+  // does not know what a preset has changed in the processor.
+  const bool isComplete = hasMoved || FamilyOf(record_.Kind) == PluginKind::Vst3Effect;
+  if (taken && !isComplete) RestoreOmittedSettings(contents.Values);
   ReportAll();
   if (!sameFile) LearnLatency();
   return taken;

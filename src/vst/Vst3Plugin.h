@@ -158,9 +158,12 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   bool RestoreState(TStream& stream);
   enum class StateResult { Done, None, Failed };
   StateResult GetState(TVST3BStream& stream, bool ofController);
-  bool HasState(std::span<const std::byte> component);
+  vst3::tresult GetComponentState(TVST3BStream& stream);
+  vst3::tresult SetComponentState(TVST3BStream& stream);
   bool SetState(std::vector<std::byte> component, std::vector<std::byte> controller, bool hasController);
+  std::vector<std::pair<vst3::ParamID, double>> PendingChanges();
   void RestoreParamMap(std::span<const std::byte> chunk);
+  void RestoreChanges(std::span<const std::byte> chunk);
   bool RestoreVst2Values(const TVst2State& saved);
   bool RestoreVst2Bank(std::int32_t uniqueId, std::int32_t version, std::vector<std::byte> chunk);
 
@@ -208,6 +211,13 @@ class TVST3Plugin final : public TBaseAudioPlugin {
 
   bool cyclePositions_ = true;  // not used, but saved for the VST 2 version of the plug-in
   bool hasState_ = false;       // the component has saved or restored a state before
+
+  /// A state that the component has accepted, and the state that it returned afterwards. Some plug-ins accept a state
+  /// only with the next block, and return the old one until then.
+  struct {
+    std::vector<std::byte> Loaded, Returned;
+  } lateState_;
+  Relaxed<bool> awaitsBlock_ = false;  // no block has been processed since the lateState_ was loaded
 };
 
 /// Replaces characters that are not allowed in file names by underscores.

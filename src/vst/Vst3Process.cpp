@@ -103,6 +103,7 @@ void TVST3Plugin::Process(float* const* inputs, float* const* outputs, int frame
     processor_->process(data);
     return processor_->getLatencySamples();  // some plug-ins change it without reporting that
   });
+  awaitsBlock_ = false;
   processedTime_ += frames;
   inputChanges_->Clear();
   inputEvents_->Clear();

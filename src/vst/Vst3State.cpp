@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "platform/Numbers.h"
 #include "runtime/ChunkStream.h"
@@ -16,7 +17,13 @@ using namespace vst3;
 namespace {
 
 constexpr std::uint32_t StateVersion = 1;
-enum StateChunk : std::uint32_t { Options = 1, ControllerState = 2, ComponentState = 3, ParamMap = 4 };
+enum StateChunk : std::uint32_t {
+  Options = 1,
+  ControllerState = 2,
+  ComponentState = 3,
+  ParamMap = 4,
+  PendingParams = 5,  // ID and value of each parameter change that no block has delivered yet
+};
 constexpr std::size_t OptionRecordSize = 64;
 constexpr std::uint32_t CyclePositionsBit = 1;
 constexpr StringView SettingFailed = u"Error|There was an error setting the state of the VST3 plugin \"%s\".";
@@ -51,7 +58,7 @@ TVST3Plugin::StateResult TVST3Plugin::GetState(TVST3BStream& stream, bool ofCont
   try {
     FlushEditorParams();
     const tresult result =
-        GuardedCall([&] { return ofController ? controller_->getState(&stream) : component_->getState(&stream); });
+        GuardedCall([&] { return ofController ? controller_->getState(&stream) : GetComponentState(stream); });
     if (result == kResultOk && !ofController) hasState_ = true;
     if (result == kResultOk) return StateResult::Done;
     if (ofController || result == kNotImplemented || !hasState_) return StateResult::None;
@@ -63,10 +70,29 @@ TVST3Plugin::StateResult TVST3Plugin::GetState(TVST3BStream& stream, bool ofCont
   return StateResult::Failed;
 }
 
-/// Returns whether the component has this state. Some plug-ins return an error although they have accepted the state.
-bool TVST3Plugin::HasState(std::span<const std::byte> component) {
-  const auto state = MakeHostObject<TVST3BStream>();
-  return component_->getState(state.get()) == kResultOk && std::ranges::equal(state->Memory.Bytes(), component);
+/// Returns the loaded state if the component has not processed a block since, and nothing else has changed it.
+tresult TVST3Plugin::GetComponentState(TVST3BStream& stream) {
+  const tresult result = component_->getState(&stream);
+  if (!awaitsBlock_) {
+    lateState_ = {};
+  } else if (std::ranges::equal(stream.Memory.Bytes(), lateState_.Returned)) {
+    stream.Memory = TMemoryStream(lateState_.Loaded);
+  }
+  return result;
+}
+
+/// Some plug-ins return an error although they have accepted the state.
+tresult TVST3Plugin::SetComponentState(TVST3BStream& stream) {
+  const tresult result = GuardedCall([&] { return component_->setState(&stream); });
+  const auto current = MakeHostObject<TVST3BStream>();
+  TryGuardedCall([&] { component_->getState(current.get()); });
+  const auto loaded = stream.Memory.Bytes(), returned = current->Memory.Bytes();
+  const bool isDone = std::ranges::equal(loaded, returned);
+  if (isDone || IsAccepted(result)) {
+    awaitsBlock_ = !isDone;
+    lateState_ = {{loaded.begin(), loaded.end()}, {returned.begin(), returned.end()}};
+  }
+  return isDone ? kResultOk : result;
 }
 
 bool TVST3Plugin::SetState(std::vector<std::byte> component, std::vector<std::byte> controller, bool hasController) {
@@ -88,9 +114,7 @@ bool TVST3Plugin::SetState(std::vector<std::byte> component, std::vector<std::by
   const auto stream = MakeHostObject<TVST3BStream>();
   if (!component.empty()) {
     stream->Memory = TMemoryStream(std::move(component));
-    const auto set = [&](TVST3BStream* s) {
-      return IsAccepted(component_->setState(s)) || HasState(s->Memory.Bytes());
-    };
+    const auto set = [&](TVST3BStream* s) { return IsAccepted(SetComponentState(*s)); };
     const bool isNew = give(*stream, set, ComponentLost);
     hasState_ = true;
     // The result is ignored, because many controllers return arbitrary values.
@@ -110,6 +134,23 @@ bool TVST3Plugin::SaveRestoreState(TStream& stream, bool save) {
   return save ? SaveState(stream) : RestoreState(stream);
 }
 
+/// Returns the parameter changes that the processor receives with its next block. Until then, its state lacks them.
+std::vector<std::pair<ParamID, double>> TVST3Plugin::PendingChanges() {
+  std::vector<std::pair<ParamID, double>> changes;
+  {
+    const std::scoped_lock lock(inputLock_);
+    for (std::int32_t i = 0; IParamValueQueue* queue = pendingChanges_->getParameterData(i); ++i) {
+      auto& [id, value] = changes.emplace_back(queue->getParameterId(), 0);
+      std::int32_t offset = 0;
+      queue->getPoint(queue->getPointCount() - 1, offset, value);
+    }
+  }
+  // The pitch wheel or a pedal would stay in its saved position.
+  std::erase_if(changes,
+                [this](const auto& c) { return GetParamFlags(ParamIndexOf(c.first)) & ParamFlag::FollowsMidi; });
+  return changes;
+}
+
 bool TVST3Plugin::SaveState(TStream& stream) {
   stream.Put(StateVersion);
   const TChunkStreamRef chunks = MakeChunkStreamRef(stream, ChunkText::Utf16);
@@ -117,6 +158,11 @@ bool TVST3Plugin::SaveState(TStream& stream) {
   options.Put(cyclePositions_ ? CyclePositionsBit : 0u);
   options.SetSize(OptionRecordSize);
   WriteChunk(chunks, Options, options.Bytes());
+  TMemoryStream changes;  // read first, because a block may deliver them at any time
+  for (const auto& [id, value] : PendingChanges()) {
+    changes.Put(id);
+    changes.Put(value);
+  }
   bool saved = true;
   for (const StateChunk id : {ComponentState, ControllerState}) {
     const auto state = MakeHostObject<TVST3BStream>();
@@ -134,6 +180,7 @@ bool TVST3Plugin::SaveState(TStream& stream) {
     }
   }
   WriteChunk(chunks, ParamMap, map.Bytes());
+  if (changes.Size() > 0) WriteChunk(chunks, PendingParams, changes.Bytes());
   return saved;
 }
 
@@ -145,7 +192,7 @@ bool TVST3Plugin::RestoreState(TStream& stream) {
     return false;
   }
   const TChunkStreamRef chunks = MakeChunkStreamRef(stream, ChunkText::Utf16);
-  std::vector<std::byte> component, controller, map;
+  std::vector<std::byte> component, controller, map, changes;
   bool hasController = false;
   while (chunks.More()) {
     const TChunkInfo chunk = ReadChunkHeader(chunks);
@@ -169,6 +216,9 @@ bool TVST3Plugin::RestoreState(TStream& stream) {
       case ParamMap:
         map = ReadChunkData(chunks, chunk);
         break;
+      case PendingParams:
+        changes = ReadChunkData(chunks, chunk);
+        break;
       default:
         break;
     }
@@ -176,6 +226,7 @@ bool TVST3Plugin::RestoreState(TStream& stream) {
   }
   const bool taken = SetState(std::move(component), std::move(controller), hasController);
   RestoreParamMap(map);
+  if (taken) RestoreChanges(changes);
   return taken;
 }
 
@@ -193,6 +244,16 @@ void TVST3Plugin::RestoreParamMap(std::span<const std::byte> chunk) {
   RebuildParamIndexMap();
 }
 
+void TVST3Plugin::RestoreChanges(std::span<const std::byte> chunk) {
+  ByteReader reader(chunk);
+  while (reader.Remaining() >= sizeof(ParamID) + sizeof(double)) {
+    const auto id = reader.Get<ParamID>();
+    const auto value = reader.Get<double>();
+    ParameterInfo info;
+    if (std::isfinite(value) && FindParam(ParamIndexOf(id), info)) QueueParamChange(id, 0, value);
+  }
+}
+
 /// Restores the state of a VST 2 plug-in without chunks, which consists of parameter values. The VST 3 version has the
 /// same parameters, and others that the user cannot set.
 bool TVST3Plugin::RestoreVst2Values(const TVst2State& saved) {
@@ -205,13 +266,13 @@ bool TVST3Plugin::RestoreVst2Values(const TVst2State& saved) {
   if (saved.Values.size() != programs * params.size()) return saved.Values.empty();
   const auto current = static_cast<std::size_t>(saved.Program.value_or(0));
   auto value = current < programs ? current * params.size() : 0;
-  for (const int param : params) SetParamValue(param, saved.Values[value++], false, false);
+  for (const int param : params) ChangeParam(param, saved.Values[value++], false);
   return true;
 }
 
 bool TVST3Plugin::RestoreVst2Bank(std::int32_t uniqueId, std::int32_t version, std::vector<std::byte> chunk) {
   const auto state = MakeHostObject<TVST3BStream>(WrapVst2Bank(uniqueId, version, std::move(chunk)));
-  const bool taken = GuardedCall([&] { return component_->setState(state.get()); }) == kResultOk;
+  const bool taken = SetComponentState(*state) == kResultOk;
   state->Memory.SetPosition(0);
   if (!singleComponent_) GuardedCall([&] { controller_->setComponentState(state.get()); });
   return taken;
@@ -223,6 +284,7 @@ bool TVST3Plugin::LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int
   try {
     TVst2State saved = ReadVst2State(stream, false);
     cyclePositions_ = saved.CyclePositions;
+    DropParamChanges();
     const bool taken =
         saved.Chunk.empty() ? RestoreVst2Values(saved) : RestoreVst2Bank(uniqueId, version, std::move(saved.Chunk));
     if (taken) return true;
@@ -248,11 +310,7 @@ bool TVST3Plugin::LoadVstPreset(TStream& stream) {
     const auto window = MakeHostObject<TVST3BStream>(preset->Data(block));
     return IsAccepted(GuardedCall([&] { return call(window.get()); }));
   };
-  const auto set = [&](IBStream* s) {
-    const bool taken = IsAccepted(component_->setState(s)) || HasState(preset->Data(Block::ComponentState));
-    return taken ? kResultOk : kResultFalse;
-  };
-  if (!give(Block::ComponentState, set)) return false;
+  if (!give(Block::ComponentState, [&](TVST3BStream* s) { return SetComponentState(*s); })) return false;
   // The processor now has the preset, so errors of the controller are ignored. Many controllers return arbitrary
   // values.
   if (!singleComponent_) give(Block::ComponentState, [&](IBStream* s) { return controller_->setComponentState(s); });
@@ -273,7 +331,7 @@ bool TVST3Plugin::SaveVstPreset(TStream& stream) {
     if (accepted) preset.Add(block, state->Memory.Take());
     return accepted;
   };
-  if (!take(Block::ComponentState, [&](IBStream* s) { return component_->getState(s); }) ||
+  if (!take(Block::ComponentState, [&](TVST3BStream* s) { return GetComponentState(*s); }) ||
       !take(Block::ControllerState, [&](IBStream* s) { return controller_->getState(s); })) {
     return false;
   }

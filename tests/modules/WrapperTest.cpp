@@ -600,7 +600,37 @@ TEST_F(WrappedVst3, RestoresASoundWithoutSelectingItsProgram) {
   EXPECT_EQ(reloaded.GetParamValue(0), 0.75f);
 }
 
-/// Tests a parameter that the plug-in does not save in its state.
+/// In each case, the sound is saved twice: by the plug-in with the changes, and by one that has restored it.
+TEST_F(WrappedVst3, RestoresASoundWithOrWithoutBlocksInBetween) {
+  std::vector<float> buffer(2 * 64);
+  float* buses[] = {buffer.data(), buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  const auto play = [&](TVanticPlugin& plugin) {
+    std::ranges::fill(buffer, 1.0f);
+    plugin.SetActive(true);
+    plugin.Process(buses, buses, 64);
+    return buffer[0];
+  };
+  const auto reopen = [this](TVanticPlugin& plugin) {
+    EXPECT_TRUE(plugin.UpdateState());
+    auto restored = std::make_unique<TVanticPlugin>(&host_, plugin.Record, THostSettings(), module_);
+    EXPECT_TRUE(restored->RestoreState(plugin.State()));
+    return restored;
+  };
+  vst3Probe_->ProgramLevel = 0.25;
+  for (int options = 0; options < 16; ++options) {
+    const bool playsProgram = options & 1, playsRestored = options & 2, isEdited = options & 4;
+    vst3Probe_->StateNeedsBlock = options & 8;
+    const auto plugin = reopen(*plugin_);
+    plugin->SetCurrentProgram(1);
+    if (playsProgram) play(*plugin);
+    if (isEdited) plugin->SetParamValue(0, 0.75f, false, false);
+    const auto restored = reopen(*plugin);
+    if (playsRestored) play(*restored);
+    EXPECT_EQ(play(*reopen(*restored)), isEdited ? 0.75f : 0.25f) << options;
+  }
+}
+
+/// Tests changes that no block has passed to the plug-in yet.
 TEST_F(WrappedVst3, RestoresSettingsButNotControllerPositions) {
   constexpr int bend = 2;
   const struct {

@@ -40,7 +40,8 @@ struct Object : HostObject<Interfaces...> {
 }
 
 struct Component final : Object<IComponent, IAudioProcessor> {
-  std::atomic<double> Level = 1;  // hosts save it while blocks are processed
+  std::atomic<double> Level = 1;       // hosts save it while blocks are processed
+  std::atomic<double> NextLevel = -1;  // becomes the Level with the next block, unless negative
   std::uint32_t Latency = 0;
 
   tresult initialize(FUnknown*) override { return Called("component initialize"); }
@@ -74,7 +75,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
     double level = Level;
     const tresult result = state->read(&level, sizeof level, nullptr);
     if (level == probe.RefusedLevel) return kResultFalse;
-    Level = level;
+    (probe.StateNeedsBlock ? NextLevel : Level) = level;
     return result;
   }
   tresult getState(IBStream* state) override {
@@ -99,6 +100,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
   if (probe.CrashInProcess) *static_cast<volatile int*>(nullptr) = 0;
   const std::scoped_lock lock(probeLock);
   probe.SystemTime = data.processContext->systemTime;
+  if (const double level = NextLevel.exchange(-1); level >= 0) Level = level;
   for (std::int32_t i = 0; i < data.inputParameterChanges->getParameterCount(); ++i) {
     IParamValueQueue* queue = data.inputParameterChanges->getParameterData(i);
     std::int32_t offset;
@@ -109,6 +111,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
     }
     probe.LastChange = offset;
     if (queue->getParameterId() == Vst3Probe::Level) Level = value;
+    if (queue->getParameterId() == Vst3Probe::Program && probe.ProgramLevel >= 0) Level = probe.ProgramLevel;
   }
   for (std::int32_t i = 0; i < data.inputEvents->getEventCount(); ++i) {
     data.inputEvents->getEvent(i, probe.Input.emplace_back());

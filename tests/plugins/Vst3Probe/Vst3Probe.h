@@ -13,10 +13,12 @@ struct Vst3Probe {
   bool CrashInProcess = false;
   std::int32_t Classes = 1, Parameters = 2;                              // reported counts
   enum Fault { None, Crash, Refusal } GetState = None, SetState = None;  // faults of the component
-  double RefusedLevel = -1;    // states with this level are refused, as by a sampler whose files are missing
-  std::uint32_t Latency = 0;   // reported from the next activation on
-  bool HasLatencyNow = false;  // reports the latency immediately
-  int LevelController = 7;     // the MIDI controller that is mapped to Level
+  bool StateNeedsBlock = false;  // the component accepts a state only with the next block
+  double ProgramLevel = -1;      // the level that all programs set, unless negative; only the processor knows it
+  double RefusedLevel = -1;      // states with this level are refused, as by a sampler whose files are missing
+  std::uint32_t Latency = 0;     // reported from the next activation on
+  bool HasLatencyNow = false;    // reports the latency immediately
+  int LevelController = 7;       // the MIDI controller that is mapped to Level
   int BendController = -1;
   std::int32_t BendFlags = 0;
   std::vector<meshlo::vst3::Event> Output;  // sent with the next block
