@@ -148,9 +148,8 @@ void ShowCrashReport(const std::string& text) {
   MessageDlg(ToUtf16(text), AlertType::Error, AlertButton::Ok);
 }
 
-void RunEditor(const Options& options, Keeper& keeper, std::vector<std::string>& messages) {
+void RunEditor(Options options, Keeper& keeper, std::vector<std::string>& messages) {
   const bool interactive = options.Picture.empty();
-  const bool isForScript = options.Project.empty() && !(options.State.empty() && options.Save.empty());
   const Toolkit toolkit;
   if (interactive && !Cocoa.QNScreenGetMetric(ScreenMetric::CanShow) && !WantsNoScreen()) {
     throw Exception("The editor needs a display. Only --picture works without one.");
@@ -159,29 +158,27 @@ void RunEditor(const Options& options, Keeper& keeper, std::vector<std::string>&
   Session session(options, Application->Handle());
   session.Start(Rate, options.Block, false);
   const TPoint defaultSize = EditorWindow::EditorSize(session.Plug());
-  if (interactive && !isForScript) OfferUnsavedWork(session.File);
+  const bool isUnsavedWork = interactive && OfferUnsavedWork(options);
   BuildProject(session, options, interactive, messages);
   TPoint size{options.Width, options.Height};
   if (size.X == 0 && EditorWindow::EditorSize(session.Plug()) == defaultSize) {
     size = {DefaultDispMetrics->ScaleFloor(FirstSize.X), DefaultDispMetrics->ScaleFloor(FirstSize.Y)};
   }
   WindowServices services(session, size, interactive);
-  const bool isUnsaved = IsUnsaved(options) || !session.File.Unsaved.empty();
   if (!interactive) {
     const Playback playback(session, options.Block);
     ReplaceFile(ToUtf16(options.Picture), TakePicture(services.Window()), NameMatch::Exact);
-    if (isUnsaved && isForScript) session.SaveState(session.State());
+    if (options.Project.empty()) session.SaveState(session.State());
     return;
   }
-  // A script that passes --save expects the work in that file, even if the editor ends before the user saves.
-  if (isForScript) session.File.Unsaved = session.File.Path;
   Project project(session, services.Window(), keeper);
-  if (isUnsaved) {
+  if (isUnsavedWork || IsUnsaved(options)) {
     project.KeepCopy();
   } else {
     PlayOneBlock(session, options.Block);
     session.SetUnchanged();
   }
+  if (isUnsavedWork) keeper.ReportOpened(options.State);
   const Playback playback(session, options.Block);
   MainQueue::Queue([shown = std::exchange(messages, {})] { ShowMessages(shown); });
   Cocoa.QNApplicationRun(Application->Handle());

@@ -16,28 +16,31 @@
 #include <iostream>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "host/ExitSignals.h"
+#include "host/ProjectFile.h"
+#include "platform/Files.h"
+#include "plugin/SavedState.h"
 
 namespace meshlo::host {
 namespace {
 
 using namespace std::chrono_literals;
 using namespace std::string_literals;
+using std::chrono::system_clock;
 
 constexpr auto AnswerTimeout = 5s;    // until an editor that was asked to exit begins to do so
 constexpr auto CleanupTimeout = 10s;  // for plug-ins, which may write files of their own at the end
 constexpr unsigned OrphanTimeout = 60;
 
-enum class MessageKind { Alive, Work, Failure, Exiting, ExitsNormally };
+enum class MessageKind { Alive, Work, Opened, Failure, Exiting, ExitsNormally };
 
 struct Message {
   MessageKind Kind;
   Keeper::Duration Missing{}, Pause{};
-  // The lengths of what follows a message of kind Work: the two paths of the ProjectFile, and the state. The text of a
-  // failure is in the place of the state.
-  std::size_t PathLength = 0, UnsavedLength = 0, StateSize = 0;
+  std::size_t TextLength = 0, StateSize = 0;  // of what follows: a path or the text of a failure, and the unsaved work
 };
 
 // Used by signal handlers, in both processes.
@@ -72,7 +75,12 @@ bool Put(int pipe, std::span<const std::byte> data) {
   return true;
 }
 
-bool Send(int pipe, const Message& message) { return Put(pipe, std::as_bytes(std::span(&message, 1))); }
+bool Send(int pipe, Message message, const std::string& text = {}, std::span<const std::byte> state = {}) {
+  message.TextLength = text.size();
+  message.StateSize = state.size();
+  return Put(pipe, std::as_bytes(std::span(&message, 1))) && Put(pipe, std::as_bytes(std::span(text))) &&
+         Put(pipe, state);
+}
 
 /// Runs in the first process and watches over the editor.
 class Watch {
@@ -97,10 +105,11 @@ class Watch {
   pollfd pipe_;
   std::vector<std::byte> read_;  // the beginning of a message
   MessageKind stage_ = MessageKind::Alive;
-  ProjectFile file_;
-  std::vector<std::byte> state_;  // the unsaved work; empty if there is none
+  std::string project_, unsaved_;  // the project's file, and the latest file with its unsaved work
+  std::vector<std::byte> state_;   // the unsaved work; empty if there is none
+  std::time_t changed_ = 0;        // when it last changed
   Keeper::Duration missing_{}, pause_{}, silence_{};
-  bool isExitRequested_ = false, isKilled_ = false, isSaved_ = false;
+  bool isExitRequested_ = false, isKilled_ = false, isWritten_ = false;
   std::string error_;  // why the unsaved work could not be written
   std::string crashReport_;
 };
@@ -152,7 +161,7 @@ bool Watch::Read() {
   Message message;
   while (read_.size() >= sizeof message) {
     std::memcpy(&message, read_.data(), sizeof message);
-    const std::size_t size = sizeof message + message.PathLength + message.UnsavedLength + message.StateSize;
+    const std::size_t size = sizeof message + message.TextLength + message.StateSize;
     if (read_.size() < size) {
       read_.reserve(size + sizeof piece);
       break;
@@ -164,31 +173,38 @@ bool Watch::Read() {
 }
 
 void Watch::Take(const Message& message, const std::byte* data) {
+  const std::string text(reinterpret_cast<const char*>(data), message.TextLength);
   if (message.Kind == MessageKind::Alive) {
     missing_ = message.Missing;
     pause_ = message.Pause;
   } else if (message.Kind == MessageKind::Work) {
-    const std::string names(reinterpret_cast<const char*>(data), message.PathLength + message.UnsavedLength);
-    data += names.size();
-    if (!isSaved_) {  // afterwards, only this process knows the file of the unsaved work
-      file_.Path = names.substr(0, message.PathLength);
-      file_.Unsaved = names.substr(message.PathLength);
+    const std::span state(data + text.size(), message.StateSize);
+    project_ = text;
+    if (state.empty()) MoveToTrash(ToUtf16(std::exchange(unsaved_, {})));
+    if (StateWithoutViews(state) != StateWithoutViews(state_)) {
+      state_.assign(state.begin(), state.end());
+      changed_ = system_clock::to_time_t(system_clock::now() - missing_);
+      isWritten_ = false;
     }
-    state_.assign(data, data + message.StateSize);
     missing_ = {};
     if (isExitRequested_) Save();
+  } else if (message.Kind == MessageKind::Opened) {
+    unsaved_ = text;
+    changed_ = FileDateTime(ToUtf16(text));
+    isWritten_ = true;
   } else if (message.Kind == MessageKind::Failure) {
-    crashReport_.assign(reinterpret_cast<const char*>(data), message.StateSize);
+    crashReport_ = text;
   } else {
     stage_ = message.Kind;
   }
 }
 
 void Watch::Save() {
-  if (state_.empty()) return;
+  if (state_.empty() || isWritten_) return;
   try {
-    file_.KeepUnsaved(state_);
-    isSaved_ = true;
+    const std::string file = WriteUnsavedWork(project_, state_, changed_);
+    MoveToTrash(ToUtf16(std::exchange(unsaved_, file)));
+    isWritten_ = true;
     error_.clear();
   } catch (const std::exception& error) {
     error_ = error.what();
@@ -216,10 +232,13 @@ int Watch::Conclude(int status) {
   std::string text;
   const auto report = [&text](const std::string& sentence) { text += (text.empty() ? "" : " ") + sentence; };
   if (!isNormal) report(Reason(status));
-  if (isSaved_) report("Your unsaved work is in \"" + file_.Unsaved + "\".");
+  if (!unsaved_.empty()) report("Your unsaved work is in \"" + unsaved_ + "\".");
+  if (unsaved_.starts_with(MemoryFolder)) {
+    report("The disk is full, so that file is in memory. Make room, open the project again, and save it.");
+  }
   if (!error_.empty()) {
     report("Your latest work could not be saved. " + error_);
-  } else if (!isNormal && (isSaved_ || missing_ > 0s)) {
+  } else if (!isNormal && (!unsaved_.empty() || missing_ > 0s)) {
     report("What you did in the last " + std::to_string(missing_ / 1s + 2) + " seconds may be missing.");
   } else if (!isNormal) {
     report("No work was lost.");
@@ -288,15 +307,13 @@ void Keeper::ReportAlive(Duration missing, Duration pause) {
   Send(pipe_, {MessageKind::Alive, missing, pause});
 }
 
-bool Keeper::Keep(const ProjectFile& file, std::span<const std::byte> state) {
-  const std::string names = file.Path + file.Unsaved;
-  return Send(pipe_, {MessageKind::Work, {}, {}, file.Path.size(), file.Unsaved.size(), state.size()}) &&
-         Put(pipe_, std::as_bytes(std::span(names))) && Put(pipe_, state);
+bool Keeper::Keep(const std::string& project, std::span<const std::byte> state) {
+  return Send(pipe_, {MessageKind::Work}, project, state);
 }
 
-void Keeper::ReportFailure(const std::string& reason) {
-  if (Send(pipe_, {MessageKind::Failure, {}, {}, 0, 0, reason.size()})) Put(pipe_, std::as_bytes(std::span(reason)));
-}
+void Keeper::ReportOpened(const std::string& file) { Send(pipe_, {MessageKind::Opened}, file); }
+
+void Keeper::ReportFailure(const std::string& reason) { Send(pipe_, {MessageKind::Failure}, reason); }
 
 void Keeper::BeginExit() { Send(pipe_, {MessageKind::Exiting}); }
 

@@ -5,8 +5,6 @@
 #include <span>
 #include <string>
 
-#include "host/ProjectFile.h"
-
 namespace meshlo::host {
 
 /// Keeps unsaved work when the editor crashes, hangs or is killed. The program is two processes for that: the editor,
@@ -32,9 +30,11 @@ class Keeper {
   /// Reports that the editor responds. Must be called several times a second. `missing`: for how long the user has
   /// worked since the copy was made; `pause`: how long the editor may be silent while it makes the next copy.
   void ReportAlive(Duration missing, Duration pause);
-  /// Replaces the copy of the unsaved work. `state` is empty if everything is saved. Returns whether the first process
-  /// received the copy.
-  bool Keep(const ProjectFile& file, std::span<const std::byte> state);
+  /// Replaces the copy of the unsaved work. `project`: the file of the project; `state`: empty if everything is saved
+  /// or discarded. Returns whether the first process received the copy.
+  bool Keep(const std::string& project, std::span<const std::byte> state);
+  /// Reports that the copy is unsaved work that the user has opened from this file.
+  void ReportOpened(const std::string& file);
   /// Reports why the editor cannot start.
   void ReportFailure(const std::string& reason);
   /// Reports that the editor is about to exit. Plug-ins get a few seconds for their own cleanup.

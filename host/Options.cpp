@@ -198,8 +198,9 @@ meshlo-host edit   [PROJECT] [--state FILE] [--save FILE] [--add PLUGIN]...
 meshlo-host plugins [--scan | --retry]
 
 PROJECT is the file to open and save. If it does not exist, the editor starts a new project.
-Scripts can use --state FILE to open one file and --save FILE to save to another. PLUGIN is a
-path, or a name from the list that "plugins" prints.
+Instead, --state FILE can open one file, and --save FILE save to another: "render" does so at the
+end, and "edit" when you press Ctrl+S. PLUGIN is a path, or a name from the list that "plugins"
+prints.
 
 --in       WAV file to process.
 --out      WAV file to write.

@@ -61,24 +61,27 @@ std::optional<int> Lock(const std::string& path) {
 
 }  // namespace
 
-void OfferUnsavedWork(ProjectFile& file) {
-  for (const std::string& unsaved : file.FindUnsaved()) {
+bool OfferUnsavedWork(Options& options) {
+  const std::time_t saved = FileDateTime(ToUtf16(options.Save));
+  for (const auto& [time, unsaved] : FindUnsavedWork(options.Save)) {
     const std::optional<int> lock = Lock(unsaved);
     if (!lock) continue;  // open in another window
-    const std::time_t time = FileDateTime(ToUtf16(unsaved)), saved = FileDateTime(ToUtf16(file.Path));
     std::string text = "There is unsaved work from " + TimeText(time) + ", in \"" + FileName(unsaved) + "\". ";
     if (saved != 0)
       text += "The project was saved "s + (time < saved ? "after" : "before") + " that, at " + TimeText(saved) + ".";
+    // A warning makes "Decide later" the default button.
     const int answer = MessageDlg(ToUtf16(text), time < saved ? AlertType::Warning : AlertType::Confirmation,
                                   AlertButton::Yes | AlertButton::No | AlertButton::Cancel,
-                                  {u"Open unsaved work", u"Discard", u"Decide later"});
+                                  {u"Open unsaved work", u"Move to trash", u"Decide later"});
     if (answer == AlertAnswer::Yes) {
-      file.Unsaved = unsaved;
-      return;
+      options.State = unsaved;
+      options.Add.clear();
+      return true;
     }
     if (answer == AlertAnswer::No) MoveToTrash(ToUtf16(unsaved));
     ::close(*lock);
   }
+  return false;
 }
 
 Project::Project(Session& session, EditorWindow& window, Keeper& keeper)
@@ -88,8 +91,7 @@ Project::Project(Session& session, EditorWindow& window, Keeper& keeper)
   window.OnClose = [this] {
     if (!MayClose()) return;
     hasEnded_ = true;
-    session_.File.DiscardUnsaved();
-    keeper_.Keep(session_.File, {});
+    keeper_.Keep(session_.File.Path, {});
     keeper_.BeginExit();
     LeaveLoop();
   };
@@ -115,6 +117,7 @@ void Project::Watch(TObject*) {
   }
   const std::int64_t idle = Cocoa.QNScreenGetMetric(ScreenMetric::IdleTime);
   const auto now = Clock::now(), touched = now - milliseconds(std::max<std::int64_t>(idle, 0));
+  if (touched + PluginActivity <= copied_) copied_ = now;  // nothing can have changed
   keeper_.ReportAlive(touched > copied_ ? now - copied_ : 0s, copyTime_);
   // The application also counts as inactive while the user works in a window that a plug-in made itself.
   const auto pause =
@@ -126,7 +129,7 @@ void Project::Watch(TObject*) {
 bool Project::KeepCopy() {
   copied_ = Clock::now();
   const During quiet(session_.Host.IsQuiet, true);
-  const bool isKept = keeper_.Keep(session_.File, session_.UnsavedState());
+  const bool isKept = keeper_.Keep(session_.File.Path, session_.UnsavedState());
   copyTime_ = Clock::now() - copied_;
   return isKept;
 }
@@ -135,8 +138,8 @@ void Project::End() {
   if (std::exchange(hasEnded_, true)) return;
   keeper_.BeginExit();
   if (KeepCopy()) return;
-  const std::vector<std::byte> state = session_.UnsavedState();
-  if (!state.empty()) session_.File.KeepUnsaved(state);
+  const std::vector<std::byte> state = session_.UnsavedState();  // The first process was killed.
+  if (!state.empty()) WriteUnsavedWork(session_.File.Path, state, std::time(nullptr));
 }
 
 void Project::ShowName() {
@@ -149,7 +152,7 @@ bool Project::ChooseFile() {
   dialog->Filter = u"Projects|*.state";
   dialog->FileName = ToUtf16(session_.File.Path);
   if (!dialog->Execute()) return false;
-  session_.File = ProjectFile(ToUtf8(dialog->FileName), session_.File.Unsaved);
+  session_.File = ProjectFile(ToUtf8(dialog->FileName));
   return true;
 }
 
@@ -159,9 +162,10 @@ bool Project::Save() {
   while (true) {
     try {
       const std::vector<std::byte> state = session_.State();
-      keeper_.Keep(session_.File, state);  // a slow disk may hang
+      keeper_.Keep(session_.File.Path, state);  // a slow disk may hang
       session_.SaveState(state);
-      keeper_.Keep(session_.File, {});
+      keeper_.Keep(session_.File.Path, {});
+      copied_ = Clock::now();
       ShowName();
       window_.ShowMessage("Saved: " + session_.File.Path);
       return true;

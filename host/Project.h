@@ -9,8 +9,9 @@
 
 namespace meshlo::host {
 
-/// Offers the unsaved work that earlier editors have left for a project, and sets file.Unsaved if the user opens it.
-void OfferUnsavedWork(ProjectFile& file);
+/// Offers the unsaved work that earlier editors have left for the project. If the user opens it, sets options.State to
+/// its file, ignores options.Add, because that work contains those plug-ins, and returns true.
+bool OfferUnsavedWork(Options& options);
 
 /// The project in the window. Asks the user for its file name, and whether to save it when the window closes. There is
 /// one instance.
@@ -43,7 +44,7 @@ class Project {
   EditorWindow& window_;
   Keeper& keeper_;
   Owned<TTimer> timer_;
-  Clock::time_point copied_ = Clock::now();  // when the latest copy was made
+  Clock::time_point copied_ = Clock::now();  // when the latest copy was known to be complete
   Clock::duration copyTime_{};               // how long that took
   bool hasEnded_ = false;
 };

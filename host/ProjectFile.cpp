@@ -1,13 +1,11 @@
 #include "host/ProjectFile.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
-#include <cstring>
 #include <filesystem>
-#include <functional>
 #include <string_view>
 
 #include "host/FileChecks.h"
@@ -20,7 +18,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr int MostUnsaved = 99;  // files for one project
+constexpr int MostUnsaved = 99;  // files for one project in each folder
 
 std::size_t Hash(std::span<const std::byte> bytes) {
   return std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
@@ -28,68 +26,77 @@ std::size_t Hash(std::span<const std::byte> bytes) {
 
 std::size_t HashOf(const std::string& path) { return HoldsData(path) ? Hash(ReadFile(ToUtf16(path))) : 0; }
 
-/// `number`: 1 to MostUnsaved.
-std::string UnsavedName(const fs::path& project, int number) {
-  const std::string end = number == 1 ? "" : "_" + std::to_string(number);
-  if (project.empty()) return fs::path(ToUtf8(GetShellFolder(UserProfileFolder))) / ("Unsaved" + end + ".state");
-  return project.parent_path() / (project.stem().string() + "_unsaved" + end + project.extension().string());
-}
-
-/// Creates an empty file, so that two programs that end at the same time never choose the same name.
-std::string CreateUnsaved(const std::string& project) {
-  for (int number = 1; number <= MostUnsaved; ++number) {
-    const std::string path = UnsavedName(project, number);
-    const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    if (file < 0 && errno == EEXIST) continue;
-    if (file < 0) break;
-    ::close(file);
-    return path;
-  }
-  throw Exception("Cannot create file \"" + UnsavedName(project, 1) + "\". " + std::strerror(errno));
+/// Returns the possible paths of a file with unsaved work, the best one first. `number`: 1 to MostUnsaved.
+std::vector<std::string> UnsavedPaths(const fs::path& project, int number) {
+  const std::string home = ToUtf8(GetShellFolder(UserProfileFolder)),
+                    end = number == 1 ? "" : "_" + std::to_string(number);
+  if (project.empty()) return {home + "Unsaved" + end + ".state", MemoryFolder + ("Unsaved" + end + ".state")};
+  const std::string name = project.stem().string() + "_unsaved" + end + project.extension().string();
+  return {project.parent_path() / name, home + name, MemoryFolder + name};
 }
 
 }  // namespace
 
-ProjectFile::ProjectFile(const std::string& path, const std::string& unsaved)
-    : Path(path), Unsaved(unsaved), content_(HashOf(path)) {}
+ProjectFile::ProjectFile(const std::string& path) : Path(path), content_(HashOf(path)) {}
+
+std::vector<std::byte> ProjectFile::Load() {
+  std::vector<std::byte> state = ReadFile(ToUtf16(Path));
+  content_ = Hash(state);
+  isOwnVersion_ = true;
+  return state;
+}
 
 void ProjectFile::Save(std::span<const std::byte> state) {
   const std::size_t found = HashOf(Path);
-  const bool isChanged = found != 0 && found != content_;
-  const std::string path = isChanged ? ToUtf8(MakeUniqueFileName(ToUtf16(Path))) : Path;
-  ReplaceFile(ToUtf16(path), state, NameMatch::Exact);
-  Path = path;
+  String path = ToUtf16(Path);
+  const String unique = MakeUniqueFileName(path);
+  if (found != 0 && found != content_) {
+    path = unique;
+  } else if (found != 0 && !isOwnVersion_) {
+    CopyFileOverwrite(path, unique, false);
+    MoveToTrash(unique);
+  }
+  ReplaceFile(path, state, NameMatch::Exact);
+  Path = ToUtf8(path);
   content_ = Hash(state);
-  DiscardUnsaved();
+  isOwnVersion_ = true;
 }
 
-void ProjectFile::KeepUnsaved(std::span<const std::byte> state) {
-  const auto write = [&](const std::string& project) {
-    if (Unsaved.empty()) Unsaved = CreateUnsaved(project);
-    ReplaceFile(ToUtf16(Unsaved), state, NameMatch::Exact);
-  };
-  try {
-    write(Path);
-  } catch (const Exception&) {
-    if (!HoldsData(Unsaved)) DeleteFile(ToUtf16(Unsaved));  // the disk is full
-    Unsaved.clear();
-    write({});
+std::string WriteUnsavedWork(const std::string& project, std::span<const std::byte> state, std::time_t changed) {
+  std::string error;
+  for (const std::string& first : UnsavedPaths(project, 1)) {
+    String path;
+    int file = -1;
+    // Creates the file first, so that two programs that exit at the same time never choose the same name.
+    do {
+      path = MakeUniqueFileName(ToUtf16(first));
+      file = ::open(ToUtf8(path).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    } while (file < 0 && errno == EEXIST);
+    ::close(file);
+    try {
+      ReplaceFile(path, state, NameMatch::Exact);
+      const timespec times[] = {{changed, 0}, {changed, 0}};
+      ::utimensat(AT_FDCWD, ToUtf8(path).c_str(), times, 0);
+      return ToUtf8(path);
+    } catch (const Exception& why) {
+      DeleteFile(path);  // The disk is full.
+      error = why.what();
+    }
   }
+  throw Exception(error);
 }
 
-void ProjectFile::DiscardUnsaved() {
-  // The user may have saved the project in this very file.
-  if (!Unsaved.empty() && !IsSameFile(Unsaved, Path)) MoveToTrash(ToUtf16(Unsaved));
-  Unsaved.clear();
-}
-
-std::vector<std::string> ProjectFile::FindUnsaved() const {
-  std::vector<std::string> files;
-  for (int number = MostUnsaved; number > 0; --number) {
-    const std::string path = UnsavedName(Path, number);
-    if (HoldsData(path)) files.push_back(path);
+UnsavedFiles FindUnsavedWork(const std::string& project) {
+  UnsavedFiles files;
+  for (int number = 1; number <= MostUnsaved; ++number) {
+    for (const std::string& path : UnsavedPaths(project, number)) {
+      struct stat info {};
+      // Other users may write to the memory folder, too.
+      const bool isOwn =
+          ::stat(path.c_str(), &info) == 0 && (info.st_uid == ::getuid() || !path.starts_with(MemoryFolder));
+      if (isOwn && HoldsData(path)) files.emplace(info.st_mtime, path);
+    }
   }
-  std::ranges::stable_sort(files, std::greater(), [](const auto& file) { return FileDateTime(ToUtf16(file)); });
   return files;
 }
 

@@ -1,34 +1,52 @@
 #pragma once
 
 #include <cstddef>
+#include <ctime>
+#include <functional>
+#include <set>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
+
+// The rules for the files of a project:
+//
+// 1. The project's file changes only when the user saves.
+// 2. If another program has changed the file, the project gets a new name.
+// 3. Unsaved work always goes to a new file. Opening that file changes nothing on the disk.
+// 4. That file goes to the trash once its work has been saved, discarded, or written again to a newer file.
+// 5. When unsaved work replaces a saved version, that version goes to the trash.
 
 namespace meshlo::host {
 
-/// The file of a project, which changes only when the user saves, and the file for its unsaved work.
+/// The file to which the user saves a project.
 struct ProjectFile {
-  std::string Path;     // empty: the project was never saved
-  std::string Unsaved;  // the unsaved work that was opened or written; empty: none
+  std::string Path;  // empty: the project was never saved
 
   ProjectFile() = default;
-  /// A file that exists already will be replaced.
-  explicit ProjectFile(const std::string& path, const std::string& unsaved = {});
+  /// If the file exists already, the project will replace it.
+  explicit ProjectFile(const std::string& path);
 
-  /// Saves the project and discards the unsaved work. If another program, such as a second editor, has changed the
-  /// file since it was read or written here, the project gets a new file next to it.
+  /// Reads the project from its file.
+  std::vector<std::byte> Load();
+  /// Saves the project. If another program, such as a second editor, has changed the file since it was read or written
+  /// here, the project gets a new file next to it.
   void Save(std::span<const std::byte> state);
-  /// Writes the unsaved work. A new file is called "song_unsaved.state" and is next to the project. If there is no
-  /// project file, or its folder is not writable, the name is "Unsaved.state" in the home folder.
-  void KeepUnsaved(std::span<const std::byte> state);
-  /// Moves the unsaved work to the trash.
-  void DiscardUnsaved();
-  /// Returns the files with unsaved work that earlier editors have left, the latest first.
-  std::vector<std::string> FindUnsaved() const;
 
  private:
-  std::size_t content_ = 0;  // a hash of what the file held when it was last read or written here
+  std::size_t content_ = 0;    // a hash of what the file held when it was last read or written here
+  bool isOwnVersion_ = false;  // that content was an earlier version of this work
 };
+
+/// Writes unsaved work to a new file, and returns its path. The file is called "song_unsaved.state", or "Unsaved.state"
+/// if the project was never saved. It is next to the project, in the home folder or, if both disks are full, in memory.
+/// `changed`: when the work was last changed.
+std::string WriteUnsavedWork(const std::string& project, std::span<const std::byte> state, std::time_t changed);
+constexpr char MemoryFolder[] = "/dev/shm/";
+
+/// The times and paths of files with unsaved work, the latest first.
+using UnsavedFiles = std::set<std::pair<std::time_t, std::string>, std::greater<>>;
+/// Returns the files that earlier editors have left for a project.
+UnsavedFiles FindUnsavedWork(const std::string& project);
 
 }  // namespace meshlo::host

@@ -16,11 +16,10 @@
 
 #include "host/FileChecks.h"
 #include "host/PluginFile.h"
-#include "platform/BufferedFileStream.h"
-#include "platform/Files.h"
 #include "platform/StreamAdapter.h"
 #include "plugin/SavedState.h"
 #include "plugindb/PluginScanner.h"
+#include "runtime/Streams.h"
 
 namespace meshlo::host {
 namespace {
@@ -106,12 +105,12 @@ void Session::Start(int rate, int block, bool offline) {
 }
 
 void Session::LoadState(const Options& options) {
-  const std::string& path = File.Unsaved.empty() ? options.State : File.Unsaved;
+  const std::string& path = options.State;
   if (path.empty()) return;
-  const bool saves = !File.Path.empty();
-  if (saves && IsSameFile(path, File.Path) && !HoldsData(File.Path)) return;  // a new project
+  const bool saves = !File.Path.empty(), isFile = saves && IsSameFile(path, File.Path);
+  if (isFile && !HoldsData(path)) return;  // a new project
   CheckCanRead(path);
-  TBufferedFileStream state(ToUtf16(path), FileMode::Read);
+  TMemoryStream state(isFile ? File.Load() : ReadFile(ToUtf16(path)));
   const ProjectCheck project = CheckProject(state);
   state.SetPosition(0);
   if (!project.IsKnown)

@@ -29,8 +29,8 @@ class Session {
 
   /// Sends the plug-in all settings that a host sends before the first block.
   void Start(int rate, int block, bool offline);
-  /// Loads the unsaved work of the File, or else the project that the options name, if any. What is left of a damaged
-  /// project may only be saved as a new file: throws an Exception if the File exists, or if nothing is left.
+  /// Loads the project that the options name, if any. What is left of a damaged project may only be saved as a new
+  /// file: throws an Exception if the File exists, or if nothing is left.
   void LoadState(const Options& options);
   std::vector<std::byte> State();
   /// Returns the state, or nothing if no work would be lost. Changes to windows and views do not count, not even in

@@ -52,13 +52,19 @@ std::string WriteTrashInfo(const fs::path& trash, const fs::path& item, const st
   }
 }
 
-bool MoveInto(const fs::path& trash, const fs::path& item, const std::string& origin) {
+/// `mayCopy`: copies a file if it is on another disk.
+bool MoveInto(const fs::path& trash, const fs::path& item, const std::string& origin, bool mayCopy = false) {
   std::error_code error;
   fs::create_directories(trash / "files", error);
   fs::create_directories(trash / "info", error);
   const std::string name = WriteTrashInfo(trash, item, origin);
   if (name.empty()) return false;
-  fs::rename(item, trash / "files" / name, error);
+  const fs::path target = trash / "files" / name;
+  fs::rename(item, target, error);
+  if (error == std::errc::cross_device_link && mayCopy &&
+      CopyFile(ToUtf16(item.native()), ToUtf16(target.native()), true) && !fs::remove(item, error)) {
+    ::unlink(target.c_str());
+  }
   if (error) ::unlink((trash / "info" / (name + ".trashinfo")).c_str());
   return !error;
 }
@@ -88,7 +94,8 @@ bool MoveToTrash(StringView path) {
   if (MoveInto(home / "Trash", item, item)) return true;
   const fs::path top = TopFolder(item);
   const std::string own = ".Trash-" + std::to_string(::getuid());
-  return !top.empty() && MoveInto(top / own, item, item.lexically_relative(top));
+  if (!top.empty() && MoveInto(top / own, item, item.lexically_relative(top))) return true;
+  return MoveInto(home / "Trash", item, item, true);  // The disk has no trash, and the user may not create one.
 }
 
 }  // namespace meshlo

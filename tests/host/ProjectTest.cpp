@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <chrono>
+#include <csignal>
 #include <filesystem>
 #include <span>
 #include <tuple>
@@ -13,10 +16,12 @@
 #include "runtime/Streams.h"
 #include "support/HomeFolder.h"
 #include "support/Paths.h"
+#include "support/StateBuilder.h"
 #include "support/ToolkitFixture.h"
 #include "window/Application.h"
 
 using namespace meshlo;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -80,17 +85,23 @@ namespace {
 
 class UnsavedWorkTest : public meshlo::testing::ToolkitTest {
  public:
-  void Write(host::ProjectFile& file, const std::string& work) { file.KeepUnsaved(std::as_bytes(std::span(work))); }
+  /// Leaves unsaved work as after a crash. Returns its file.
+  std::string Write(const std::string& project, const std::string& work, std::time_t changed = 0) {
+    return host::WriteUnsavedWork(project, std::as_bytes(std::span(work)), changed);
+  }
   std::string Read(const std::string& path) {
     const std::vector<std::byte> bytes = ReadFile(ToUtf16(path));
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
   }
-  /// Opens a project. Returns the unsaved work that the user opens with it.
-  host::ProjectFile Open(const std::string& path, const std::vector<int>& answers) {
+  /// Opens a project. Returns the file that the editor loads.
+  std::string Open(const std::string& project, const std::vector<int>& answers) {
     for (const int answer : answers) Cocoa.QNPrepareAlert(answer);
-    host::ProjectFile file(path);
-    OfferUnsavedWork(file);
-    return file;
+    host::Options options;
+    options.State = options.Save = project;
+    options.Add = {"plug-in"};
+    const bool isUnsavedWork = OfferUnsavedWork(options);
+    EXPECT_EQ(options.Add.empty(), isUnsavedWork) << "the unsaved work already contains the plug-in";
+    return options.State;
   }
 
   const HomeFolder Home;
@@ -103,37 +114,70 @@ TEST_F(UnsavedWorkTest, IsOfferedUntilTheUserHasDecided) {
   for (const auto& [project, name] :
        {std::pair<std::string, std::string>("", "Unsaved"), {ToUtf8(Home.File(u"a.song.state")), "a.song_unsaved"}}) {
     const auto path = [&](const std::string& end) { return ToUtf8(Home.File(ToUtf16(name + end + ".state"))); };
-    host::ProjectFile first(project), second(project);
-    Write(first, "first");
-    Write(second, "second");
-    EXPECT_EQ(first.Unsaved, path(""));
-    EXPECT_EQ(second.Unsaved, path("_2"));
-
-    EXPECT_EQ(Open(project, {AlertAnswer::Cancel, AlertAnswer::Cancel}).Unsaved, "") << "decided later";
-    host::ProjectFile opened = Open(project, {AlertAnswer::Yes});
-    EXPECT_EQ(opened.Unsaved, path("_2"));
-    EXPECT_EQ(Open(project, {AlertAnswer::No}).Unsaved, "") << "the other file is open";
-    EXPECT_EQ(Read(Trash + name + ".state"), "first");
-
-    Write(opened, "after a second crash");
-    EXPECT_EQ(Read(path("_2")), "after a second crash");
-    EXPECT_EQ(host::ProjectFile(project).FindUnsaved(), std::vector{path("_2")});
-    opened.DiscardUnsaved();
-    EXPECT_EQ(Read(Trash + name + "_2.state"), "after a second crash");
+    EXPECT_EQ(Write(project, "latest", 2), path(""));
+    EXPECT_EQ(Write(project, "older", 1), path("_2"));
+    EXPECT_EQ(Open(project, {AlertAnswer::Cancel, AlertAnswer::Cancel}), project) << "decided later";
+    EXPECT_EQ(Open(project, {AlertAnswer::Yes}), path(""));
+    EXPECT_EQ(Open(project, {AlertAnswer::No}), project) << "the other file is open";
+    EXPECT_EQ(Read(Trash + name + "_2.state"), "older");
+    EXPECT_EQ(host::FindUnsavedWork(project), (host::UnsavedFiles{{2, path("")}}));
   }
 }
 
-TEST_F(UnsavedWorkTest, IsOfferedLatestFirst) {
-  host::ProjectFile latest, older;
-  Write(latest, "latest");
-  Write(older, "older");
-  std::filesystem::last_write_time(older.Unsaved,
-                                   std::filesystem::last_write_time(latest.Unsaved) - std::chrono::hours(1));
-  EXPECT_EQ(host::ProjectFile().FindUnsaved(), (std::vector{latest.Unsaved, older.Unsaved}));
+TEST_F(UnsavedWorkTest, IsOnlyWrittenToNewFiles) {
+  const auto state = [](std::int64_t nextID) {
+    return state::Version() + state::Global(nextID) + state::MainPorts() + state::End();
+  };
+  const std::string project = ToUtf8(Home.File(u"song.state")), first = ToUtf8(Home.File(u"song_unsaved.state")),
+                    second = ToUtf8(Home.File(u"song_unsaved_2.state"));
+  const std::time_t start = std::time(nullptr);
+  /// Runs an editor that keeps copies of its work, and crashes. It begins with the unsaved work of an earlier one.
+  const auto edit = [&](const std::string& opened, const std::vector<std::string>& copies) {
+    const pid_t program = ::fork();
+    if (program == 0) {
+      host::Keeper keeper;
+      keeper.Start([](const std::string&) {});
+      for (const std::string& copy : copies) {
+        keeper.Keep(project, std::as_bytes(std::span(copy)));
+        if (!opened.empty() && &copy == &copies.front()) keeper.ReportOpened(opened);
+        keeper.ReportAlive(1h, 0s);
+      }
+      ::kill(::getpid(), SIGKILL);
+    }
+    ::waitpid(program, nullptr, 0);
+  };
+  edit("", {state(1)});
+  edit(first, {state(1) + "as loaded", state(1) + "not changed"});
+  EXPECT_EQ(Read(first), state(1));
+  EXPECT_GE(FileDateTime(ToUtf16(first)), start);
+  edit(first, {state(1), state(2), state(2) + "not changed"});
+  EXPECT_EQ(Read(second), state(2));
+  EXPECT_LT(FileDateTime(ToUtf16(second)), start - 3000) << "the work is older than the file";
+  EXPECT_EQ(Read(Trash + "song_unsaved.state"), state(1));
+  edit(second, {state(2), ""});
+  EXPECT_EQ(Read(Trash + "song_unsaved_2.state"), state(2));
+  EXPECT_TRUE(host::FindUnsavedWork(project).empty());
 }
 
-TEST_F(UnsavedWorkTest, GoesToTheHomeFolderIfTheFolderIsMissing) {
-  host::ProjectFile file("/missing/song.state");
-  Write(file, "work");
-  EXPECT_EQ(Read(ToUtf8(Home.File(u"Unsaved.state"))), "work");
+TEST_F(UnsavedWorkTest, GoesElsewhereIfItsFolderCannotBeWritten) {
+  const std::string name = "song" + std::to_string(::getpid()), project = "/missing/" + name + ".state";
+  const std::string file = name + "_unsaved.state";
+  EXPECT_EQ(Write(project, "work"), ToUtf8(Home.File(ToUtf16(file))));
+  ::setenv("HOME", "/missing", 1);
+  EXPECT_EQ(Write(project, "work"), "/dev/shm/" + file);
+  EXPECT_EQ(host::FindUnsavedWork(project).begin()->second, "/dev/shm/" + file);
+  std::filesystem::remove("/dev/shm/" + file);
+}
+
+TEST_F(UnsavedWorkTest, ReplacesASavedVersionOnlyOnceItIsInTheTrash) {
+  const std::string project = ToUtf8(Home.File(u"song.state"));
+  const auto save = [](host::ProjectFile& file, const std::string& work) { file.Save(std::as_bytes(std::span(work))); };
+  host::ProjectFile file(project);
+  for (const char* work : {"first", "saved"}) save(file, work);
+  EXPECT_FALSE(std::filesystem::exists(Trash));
+  host::ProjectFile other(project);
+  for (const char* work : {"unsaved", "last"}) save(other, work);
+  EXPECT_EQ(Read(Trash + "song_2.state"), "saved");
+  EXPECT_EQ(Read(project), "last");
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(Trash), {}), 1);
 }

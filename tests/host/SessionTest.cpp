@@ -30,10 +30,12 @@ TEST(Session, SavesToANewFileIfAnotherProgramHasChangedTheProject) {
   const TemporaryFolder folder;
   const String file = folder.File(u"song.state"), other = folder.File(u"song_2.state");
   host::Options options;
-  options.Save = ToUtf8(file);
+  options.State = options.Save = ToUtf8(file);
   host::Session session(options);
   std::string message;
   session.Host.Message = [&](const std::string& text) { message += text; };
+  ReplaceFile(file, session.State());  // another editor saves while this one asks about unsaved work
+  session.LoadState(options);
   session.SaveState(session.State());
   session.AddPlugin(TestPluginFile("Gain"));
   session.SaveState(session.State());

@@ -241,7 +241,7 @@ TEST_F(HostProgramTest, DoesNotSaveAnUnchangedProject) {
   EXPECT_THAT(Read(u"b.state"), testing::EndsWith(state::End())) << "saving was requested";
 }
 
-TEST_F(HostProgramTest, SavesTheProjectWhenItsDisplayCloses) {
+TEST_F(HostProgramTest, KeepsUnsavedWorkWhenItsDisplayCloses) {
   const std::string number = File(u"number"), project = File(u"project");
   RunHost("plugins --scan");  // otherwise the editor scans first, which can take longer than the time limits below
   // The editor writes its messages to a pipe whose other end is closed, as a terminal may be by then.
@@ -250,9 +250,10 @@ TEST_F(HostProgramTest, SavesTheProjectWhenItsDisplayCloses) {
                "read display <" + number + "; QT_QPA_PLATFORM=xcb DISPLAY=:$display timeout -s KILL 60 " +
                Quoted(BinDir() + "/meshlo-host") + " edit --save " + project + " --add " +
                Quoted(TestPluginFile("Gain")) + " 2>&1 | true & sleep " + seconds + "; kill $server; wait");
-    if (std::filesystem::exists(project)) break;
+    if (std::filesystem::exists(project + "_unsaved")) break;
   }
-  EXPECT_THAT(Read(u"project"), testing::EndsWith(state::End()));
+  EXPECT_THAT(Read(u"project_unsaved"), testing::EndsWith(state::End()));
+  EXPECT_FALSE(std::filesystem::exists(project));
 }
 
 TEST_F(HostProgramTest, KeepsParallelBranchesAlignedFromTheFirstFrame) {
@@ -523,6 +524,7 @@ TEST_F(HostProgramTest, ReportsErrors) {
       {"render --in " + File(u"pipe") + out, "is a pipe"},
       {"render --state " + File(u"pipe") + out, "is a pipe"},
       {"render --out " + File(u".") + "/\xE4.wav", "not in UTF-8"},
+      {"edit " + File(u".") + "/\xE4/song.state", "not in UTF-8"},
       {"edit --picture /dev/full", "/dev/full\". No space left"},
       {"edit --picture /dev/full --save " + File(u"no/project"), "no/project"},  // reported before any work starts
       {"edit --picture /dev/full --save " + File(u"."), "Is a directory"},
