@@ -191,6 +191,7 @@ void QNApplicationRelease(BridgeHandle application) {
 }
 
 void QNApplicationProcessMessages(BridgeHandle) {
+  if (!QCoreApplication::instance()) return;
   static int depth = 0;
   ++depth;
   QCoreApplication::processEvents();

@@ -179,11 +179,11 @@ class TBaseAudioPlugin : public TForeignPlugin {
   virtual bool MouseWheel(int /*delta*/) { return false; }
   virtual void SetSettingsVisible(bool /*visible*/) {}
   virtual void SetEditorFlag(bool /*value*/) {}
+  /// Advises the user to restart the host, after a plug-in failed in a way that may have damaged the host's data.
+  void ShowRestartWarning(StringView text);
 
  protected:
   void Log(StringView text, int indentStep = 0) { Host().Log(text, indentStep); }
-  /// Advises the user to restart the host, after a plug-in failed in a way that may have damaged the host's data.
-  void ShowRestartWarning(StringView text);
   /// Shows a warning in the user's language. Both texts are in English; "%s" in the first one stands for the plug-in's
   /// name.
   void ReportStateError(StringView what, StringView consequence);

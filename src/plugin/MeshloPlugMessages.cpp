@@ -161,6 +161,7 @@ void TMeshloPlug::UITick() {
 /// Without an application, there is neither a timer nor a run loop, so the host's idle call does the work of both.
 void TMeshloPlug::IdleTick() {
   if (hasWindows_) return;
+  Cocoa.QNApplicationProcessMessages(nullptr);  // runs the timers and watches of hosted plug-ins
   MainQueue::RunQueued();
   GuardedUITick();
 }

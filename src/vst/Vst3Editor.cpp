@@ -117,6 +117,7 @@ void TVST3Editor::Close() {
     CallView([](IPlugView& view) { return view.removed(); });
     ReleaseView();
   }
+  if (plugin_.HasFailed()) panel_.Leave();
   panel_.Close();
   TBaseAudioPluginEditor::Close();
 }

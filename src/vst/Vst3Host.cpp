@@ -44,7 +44,7 @@ void TVST3Host::Detach() {
 }
 
 tresult TVST3Host::queryInterface(const std::uint8_t* iid, void** obj) {
-  if (SameId(iid, IRunLoop::Iid) && plugin_) return plugin_->RunLoop().queryInterface(iid, obj);
+  if (SameId(iid, IRunLoop::Iid)) return runLoop_.queryInterface(iid, obj);
   if (!SameId(iid, IContextInfoProvider::Iid)) return HostObject::queryInterface(iid, obj);
   *obj = static_cast<IContextInfoProvider*>(this);
   addRef();

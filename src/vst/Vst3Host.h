@@ -6,14 +6,15 @@
 namespace meshlo {
 
 class TVST3Plugin;
+class TVST3RunLoop;
 
 /// The host object of a VST 3 plug-in, with all host interfaces that the plug-in may request. It exists as long as the
-/// module keeps references to it, which may be longer than the TVST3Plugin. Its functions have no effect without a
-/// TVST3Plugin.
+/// module keeps references to it, which may be longer than the TVST3Plugin. Without a TVST3Plugin, only the run loop
+/// works.
 class TVST3Host final : public HostObject<vst3::IHostApplication, vst3::IComponentHandler, vst3::IComponentHandler3,
                                           vst3::IUnitHandler, vst3::IHostCommandHandler, vst3::IContextInfoProvider2> {
  public:
-  explicit TVST3Host(TVST3Plugin* plugin) : plugin_(plugin) {}
+  TVST3Host(TVST3Plugin* plugin, TVST3RunLoop& runLoop) : plugin_(plugin), runLoop_(runLoop) {}
 
   /// If false, edits and restart requests are accepted, but ignored.
   std::atomic<bool> Enabled{false};
@@ -50,6 +51,7 @@ class TVST3Host final : public HostObject<vst3::IHostApplication, vst3::ICompone
 
  private:
   TVST3Plugin* plugin_;
+  TVST3RunLoop& runLoop_;
   std::vector<HostRef<TVST3ContextMenu>> menus_;  // one per parameter for which a menu was requested
   std::vector<HostRef<TVST3CommandList>> commands_;
 };

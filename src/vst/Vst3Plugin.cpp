@@ -1,6 +1,7 @@
 #include "vst/Vst3Plugin.h"
 
 #include <algorithm>
+#include <map>
 
 #include "bindings/DynamicLibrary.h"
 #include "bindings/FontCacheLibrary.h"
@@ -17,18 +18,26 @@ namespace {
 
 constexpr std::size_t MaxPreparedQueues = 512;  // for parameters that change in the same block
 
-/// Returns the host object for the modules' factories. Some factories keep it without a reference, so it is never
-/// deleted.
-IHostApplication* FactoryContext() {
-  static auto* const context = new TVST3Host(nullptr);
-  return context;
+/// The host object for a module's factory, and the run loop of all plug-ins of the module.
+struct ModuleContext {
+  TVST3RunLoop RunLoop;
+  TVST3Host Host{nullptr, RunLoop};
+};
+
+/// Contexts are never deleted, because some factories keep theirs without a reference.
+ModuleContext& ContextOf(const TPluginRecord& record) {
+  static auto& contexts = *new std::map<String, ModuleContext>;
+  const auto [context, isNew] = contexts.try_emplace(GetRecordText(record.Path));
+  if (isNew) KeepUntilExit(&context->second);
+  return context->second;
 }
 
 }  // namespace
 
 TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings)
     : TBaseAudioPlugin(host, record, settings),
-      hostObject_(MakeHostObject<TVST3Host>(this)),
+      runLoop_(ContextOf(record).RunLoop),
+      hostObject_(MakeHostObject<TVST3Host>(this, runLoop_)),
       pendingChanges_(MakeHostObject<TVST3ParameterChanges>()),
       inputChanges_(MakeHostObject<TVST3ParameterChanges>()),
       outputChanges_(MakeHostObject<TVST3ParameterChanges>()),
@@ -36,6 +45,7 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
       inputEvents_(MakeHostObject<TVST3EventList>()),
       outputEvents_(MakeHostObject<TVST3EventList>()) {
   Log(u"TVST3Plugin.Create", 1);
+  runLoop_.AddPlugin(*this);
   try {
     Valid = Load();
   } catch (const Exception& e) {
@@ -66,7 +76,7 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
 TVST3Plugin::~TVST3Plugin() {
   Log(u"TVST3Plugin.Destroy", 1);
   hostObject_->Enabled = false;
-  if (runLoop_->IsServing()) GiveUp();  // the plug-in's code is still on the call stack
+  if (runLoop_.IsServing()) GiveUp();  // the plug-in's code is still on the call stack
   if (HasFailed()) {
     Abandon();
   } else {
@@ -106,7 +116,8 @@ bool TVST3Plugin::Load() {
   if (!module_->Factory) return fail(u"InstanceInfo.Factory not assigned - EXIT", u"The module has no plug-ins");
 
   if (const auto factory = QueryInterface<IPluginFactory3>(static_cast<IPluginFactory*>(module_->Factory))) {
-    GuardedCall([&] { factory->setHostContext(FactoryContext()); });
+    IHostApplication* const context = &ContextOf(Record).Host;
+    GuardedCall([&] { factory->setHostContext(context); });
   }
   if (ChooseClass()) {
     Log(u"Finished early 1", -1);
@@ -211,7 +222,7 @@ void TVST3Plugin::ConnectComponents() {
 /// may still be running.
 void TVST3Plugin::Abandon() {
   Editor.reset();
-  runLoop_->Close();
+  runLoop_.RemovePlugin(*this);
   const auto leave = [](auto&... interfaces) { (interfaces.Leave(), ...); };
   leave(component_, processor_, controller_, componentPoint_, controllerPoint_, unitInfo_, midiMapping_, programData_);
   KeepUntilExit(std::exchange(module_, nullptr));
@@ -220,7 +231,6 @@ void TVST3Plugin::Abandon() {
 void TVST3Plugin::Unload(bool terminate) {
   if (Editor) Editor->Close();
   Editor.reset();
-  runLoop_->Close();
   programData_.Reset();
   if (!singleComponent_ && componentPoint_ && controllerPoint_) {
     TryGuardedCall([&] { componentPoint_->disconnect(controllerPoint_.Get()); });
@@ -238,6 +248,7 @@ void TVST3Plugin::Unload(bool terminate) {
   processor_.Reset();
   if (terminate && component_) TryGuardedCall([&] { component_->terminate(); });
   component_.Reset();
+  runLoop_.RemovePlugin(*this);
   if (Vst3Module* module = std::exchange(module_, nullptr)) TryGuardedCall([&] { module->Release(); });
 }
 

@@ -81,7 +81,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   bool KeyDown(const TPluginKeyEvent& event) override;
   bool KeyUp(const TPluginKeyEvent& event) override;
   bool MouseWheel(int delta) override;
-  TVST3RunLoop& RunLoop() const { return *runLoop_; }
+  TVST3RunLoop& RunLoop() const { return runLoop_; }
 
   /// The module's edit controller; nullptr for a shell.
   vst3::IEditController* Controller() const { return controller_.Get(); }
@@ -170,9 +170,9 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   /// Sends the properties of the mixer channel to the plug-in.
   void SendChannelInfo();
 
+  TVST3RunLoop& runLoop_;  // belongs to the module
   Vst3Module* module_ = nullptr;
   HostRef<TVST3Host> hostObject_;
-  HostRef<TVST3RunLoop> runLoop_ = MakeHostObject<TVST3RunLoop>(*this);
   PluginRef<vst3::IComponent> component_;
   PluginRef<vst3::IAudioProcessor> processor_;
   PluginRef<vst3::IEditController> controller_;

@@ -1,30 +1,40 @@
 #include "vst/Vst3RunLoop.h"
 
-#include <functional>
+#include <algorithm>
+#include <atomic>
 
+#include "platform/FileNames.h"
+#include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
+#include "settings/Translation.h"
 
 namespace meshlo {
 
 using namespace vst3;
 
-/// A handler, and the timer or socket watch that calls it. A running handler may unregister itself, or open a menu in
-/// which the user removes the plug-in.
-struct TVST3RunLoop::Source : std::enable_shared_from_this<Source> {
-  HostRef<TVST3RunLoop> Loop;
-  FUnknown* Handler;  // owns a reference
-  BridgeHandle Object;
-  std::function<void()> Fire;
+namespace {
 
-  Source(TVST3RunLoop& loop, FUnknown* handler, BridgeHandle object, std::function<void()> fire)
-      : Loop(&loop), Handler(handler), Object(object), Fire(std::move(fire)) {
-    loop.addRef();
+void RunOnMainThread(MainQueue::Work work) { MainQueue::OnMainThread() ? work() : MainQueue::Queue(std::move(work)); }
+
+}  // namespace
+
+/// A handler, and the timer or socket watch that calls it. A running handler may unregister itself, or open a menu in
+/// which the user removes the plug-in. Started and deleted on the main thread.
+struct TVST3RunLoop::Source : std::enable_shared_from_this<Source> {
+  TVST3RunLoop& Loop;
+  FUnknown* const Handler;  // owns a reference
+  const std::function<BridgeHandle()> Create;
+  const std::function<void()> Fire;
+  BridgeHandle Object = nullptr;
+  std::atomic<bool> IsRegistered{true};
+
+  Source(TVST3RunLoop& loop, FUnknown* handler, std::function<BridgeHandle()> create, std::function<void()> fire)
+      : Loop(loop), Handler(handler), Create(std::move(create)), Fire(std::move(fire)) {
     TryGuardedCall([&] { Handler->addRef(); });
-    ObjectSetEventHandler(Object, On<&Source::HandleEvent>(this));
   }
   ~Source() {
     Stop();
-    if (Loop->MayCall()) {
+    if (Loop.WorkingPlugin()) {
       TryGuardedCall([&] { Handler->release(); });
     } else {
       KeepUntilExit(Handler);
@@ -33,49 +43,101 @@ struct TVST3RunLoop::Source : std::enable_shared_from_this<Source> {
   Source(const Source&) = delete;
   Source& operator=(const Source&) = delete;
 
-  void HandleEvent(TEventData& event) {
-    if (event.Kind != FiredEvent) return;
-    const std::shared_ptr<Source> alive = shared_from_this();
-    const During serving(Loop->serving_, true);
-    // The plug-in may hold its locks forever after a crash, and a file descriptor that is never read triggers again and
-    // again.
-    if (!Loop->MayCall() || !TryGuardedCall(Fire)) Stop();
+  void Start() {
+    if (!IsRegistered) return;
+    Object = Create();
+    ObjectSetEventHandler(Object, On<&Source::HandleEvent>(this));
   }
   void Stop() {
     if (BridgeHandle object = std::exchange(Object, nullptr)) Cocoa.QNObjectDispose(object);
   }
+  void HandleEvent(TEventData& event) {
+    if (event.Kind != FiredEvent || !IsRegistered) return;
+    const std::shared_ptr<Source> alive = shared_from_this();
+    if (!Loop.WorkingPlugin()) return Stop();
+    try {
+      const During serving(Loop.serving_, true);
+      GuardedCall(Fire);
+    } catch (const EForeignCode& error) {
+      // The plug-in may hold its locks forever after a crash, and a file descriptor that is never read triggers again
+      // and again.
+      Stop();
+      Loop.ReportCrash(error.Message());
+    }
+  }
 };
 
-void TVST3RunLoop::Close() {
-  {
-    const auto ended = std::exchange(sources_, {});  // releasing a handler may unregister others
-  }
-  plugin_ = nullptr;
+void TVST3RunLoop::AddPlugin(TBaseAudioPlugin& plugin) {
+  const std::scoped_lock lock(lock_);
+  plugins_.push_back(&plugin);
 }
 
-tresult TVST3RunLoop::Add(FUnknown* handler, BridgeHandle object, std::function<void()> fire) {
-  if (!object) return kResultFalse;
-  sources_.push_back(std::make_shared<Source>(*this, handler, object, std::move(fire)));
+void TVST3RunLoop::RemovePlugin(const TBaseAudioPlugin& plugin) {
+  Sources ended;
+  {
+    const std::scoped_lock lock(lock_);
+    if (std::ranges::all_of(plugins_, [&](const TBaseAudioPlugin* other) { return other == &plugin; })) {
+      ended = std::exchange(sources_, {});
+    }
+  }
+  for (const auto& source : ended) source->IsRegistered = false;
+  ended.clear();  // may call the plug-in
+  const std::scoped_lock lock(lock_);
+  std::erase(plugins_, &plugin);
+}
+
+TBaseAudioPlugin* TVST3RunLoop::WorkingPlugin() {
+  const std::scoped_lock lock(lock_);
+  const auto found = std::ranges::find_if_not(plugins_, &TBaseAudioPlugin::HasFailed);
+  return found == plugins_.end() ? nullptr : *found;
+}
+
+tresult TVST3RunLoop::Add(FUnknown* handler, std::function<BridgeHandle()> create, std::function<void()> fire) {
+  if (!WorkingPlugin()) return kResultFalse;
+  const auto source = std::make_shared<Source>(*this, handler, std::move(create), std::move(fire));
+  {
+    const std::scoped_lock lock(lock_);
+    sources_.push_back(source);
+  }
+  RunOnMainThread([source] { source->Start(); });
   return kResultOk;
 }
 
 tresult TVST3RunLoop::Remove(FUnknown* handler) {
-  const auto isSame = [handler](const auto& source) { return source->Handler == handler; };
-  return std::erase_if(sources_, isSame) > 0 ? kResultOk : kResultFalse;
+  Sources removed;
+  {
+    const std::scoped_lock lock(lock_);
+    const auto others = std::stable_partition(sources_.begin(), sources_.end(),
+                                              [handler](const auto& source) { return source->Handler != handler; });
+    removed.assign(others, sources_.end());
+    sources_.erase(others, sources_.end());
+  }
+  if (removed.empty()) return kResultFalse;
+  for (const auto& source : removed) source->IsRegistered = false;
+  RunOnMainThread([removed = std::move(removed)]() mutable { removed.clear(); });
+  return kResultOk;
+}
+
+/// Informs the user. The plug-ins are not disabled, because it is unknown whose window has crashed.
+void TVST3RunLoop::ReportCrash(StringView reason) {
+  TBaseAudioPlugin* const plugin = WorkingPlugin();
+  if (!plugin) return;
+  plugin->Host().Log(u"EXCEPTION in an event handler: " + String(reason));
+  plugin->ShowRestartWarning(ReplaceAll(TranslateText(u"Error|A window of the plugin \"%s\" crashed."), u"%s",
+                                        ExtractFileNameNoExt(GetRecordText(plugin->Record.Path))));
 }
 
 tresult TVST3RunLoop::registerEventHandler(IEventHandler* handler, int fd) {
-  if (!handler || fd < 0 || !plugin_) return kInvalidArgument;
-  return Add(handler, Cocoa.QNSocketWatchCreate(fd), [handler, fd] { handler->onFDIsSet(fd); });
+  if (!handler || fd < 0) return kInvalidArgument;
+  return Add(
+      handler, [fd] { return Cocoa.QNSocketWatchCreate(fd); }, [handler, fd] { handler->onFDIsSet(fd); });
 }
-
-tresult TVST3RunLoop::unregisterEventHandler(IEventHandler* handler) { return Remove(handler); }
 
 tresult TVST3RunLoop::registerTimer(ITimerHandler* handler, std::uint64_t milliseconds) {
-  if (!handler || milliseconds == 0 || !plugin_) return kInvalidArgument;
-  return Add(handler, Cocoa.QNTimerCreate(static_cast<std::int64_t>(milliseconds)), [handler] { handler->onTimer(); });
+  if (!handler || milliseconds == 0) return kInvalidArgument;
+  return Add(
+      handler, [milliseconds] { return Cocoa.QNTimerCreate(static_cast<std::int64_t>(milliseconds)); },
+      [handler] { handler->onTimer(); });
 }
-
-tresult TVST3RunLoop::unregisterTimer(ITimerHandler* handler) { return Remove(handler); }
 
 }  // namespace meshlo

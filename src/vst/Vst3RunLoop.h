@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include "bindings/BridgeObjects.h"
@@ -10,30 +11,39 @@
 
 namespace meshlo {
 
-/// Provides plug-in editors with timers, and watches their file descriptors. Handlers run on the main thread until the
-/// plug-in unregisters them.
+/// Provides the plug-ins of a module with timers, and watches their file descriptors. The module has only one run loop,
+/// because most plug-ins serve all windows, and the messages of all instances, through the first run loop that they
+/// receive. Never deleted, because a module may keep a pointer to it.
+///
+/// The module may register handlers on any thread. They run on the main thread, as long as one of the module's plug-ins
+/// has not failed.
 class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
  public:
-  explicit TVST3RunLoop(const TBaseAudioPlugin& plugin) : plugin_(&plugin) {}
-
   vst3::tresult registerEventHandler(vst3::IEventHandler* handler, int fd) override;
-  vst3::tresult unregisterEventHandler(vst3::IEventHandler* handler) override;
+  vst3::tresult unregisterEventHandler(vst3::IEventHandler* handler) override { return Remove(handler); }
   vst3::tresult registerTimer(vst3::ITimerHandler* handler, std::uint64_t milliseconds) override;
-  vst3::tresult unregisterTimer(vst3::ITimerHandler* handler) override;
-  /// Called when the plug-in is closed. Removes all remaining handlers, and accepts no new ones.
-  void Close();
-  /// Returns whether a handler is running, so that the plug-in's code is on the call stack.
+  vst3::tresult unregisterTimer(vst3::ITimerHandler* handler) override { return Remove(handler); }
+
+  void AddPlugin(TBaseAudioPlugin& plugin);
+  /// Also removes all remaining handlers if this was the last plug-in. Call it before the module is released.
+  void RemovePlugin(const TBaseAudioPlugin& plugin);
+  /// Returns whether a handler is running, so that the module's code is on the call stack.
   bool IsServing() const { return serving_; }
 
  private:
   struct Source;
-  bool MayCall() const { return plugin_ && !plugin_->HasFailed(); }
-  vst3::tresult Add(vst3::FUnknown* handler, BridgeHandle object, std::function<void()> fire);
-  vst3::tresult Remove(vst3::FUnknown* handler);
+  using Sources = std::vector<std::shared_ptr<Source>>;
 
-  const TBaseAudioPlugin* plugin_;
-  bool serving_ = false;
-  std::vector<std::shared_ptr<Source>> sources_;
+  /// Returns a plug-in that has not failed, or nullptr.
+  TBaseAudioPlugin* WorkingPlugin();
+  vst3::tresult Add(vst3::FUnknown* handler, std::function<BridgeHandle()> create, std::function<void()> fire);
+  vst3::tresult Remove(vst3::FUnknown* handler);
+  void ReportCrash(StringView reason);
+
+  std::mutex lock_;  // protects both lists
+  std::vector<TBaseAudioPlugin*> plugins_;
+  Sources sources_;
+  bool serving_ = false;  // main thread only
 };
 
 }  // namespace meshlo

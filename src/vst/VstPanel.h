@@ -23,6 +23,11 @@ class TVSTPanel {
   void Close() {
     if (window_) CloseVstWindow(std::exchange(window_, nullptr));
   }
+  /// Hides the window instead of deleting it, because a failed plug-in may still draw into it.
+  void Leave() {
+    SetSize(0, 0);
+    window_ = nullptr;
+  }
   void SetSize(int width, int height) {
     if (window_) SetVstWindowSize(window_, width, height);
   }

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
 #include <set>
+#include <stdexcept>
+#include <thread>
 
 #include "bindings/DynamicLibrary.h"
 #include "bundle/CocoaFixture.h"
@@ -121,15 +123,17 @@ class ProbeEditor : public EditorTest {
  protected:
   void SetUp() override {
     EditorTest::SetUp();
-    const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
-    library_ = LoadLibrary(path);
+    library_ = LoadLibrary(path_);
     probe_ = Entry<GetVst3Probe>(library_, "GetProbe")();
     *probe_ = {};
-    plugin_ = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path),
-                                                THostSettings(), module_);
+    plugin_ = LoadProbe();
     ASSERT_TRUE(plugin_);
     probe_->Handler->addRef();
     hostOfProbe_ = PluginRef(probe_->Handler);
+  }
+  std::unique_ptr<TVanticPlugin> LoadProbe() {
+    return TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path_),
+                                             THostSettings(), module_);
   }
   void TearDown() override {
     hostOfProbe_.Reset();
@@ -138,6 +142,7 @@ class ProbeEditor : public EditorTest {
     EditorTest::TearDown();
   }
 
+  const String path_ = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
   LibraryHandle library_ = nullptr;
   Vst3Probe* probe_ = nullptr;
   std::unique_ptr<TVanticPlugin> plugin_;
@@ -159,12 +164,13 @@ TEST_F(ProbeEditor, ClosesItsMenuWithItsPlugin) {
   EXPECT_FALSE(plugin_);
 }
 
+struct TimerHandler : HostObject<vst3::ITimerHandler> {
+  std::function<void()> Then;
+  void onTimer() override { Then(); }
+};
+
 TEST_F(ProbeEditor, MakesNoCallsToAPluginRemovedInItsOwnCallback) {
-  struct Handler : HostObject<vst3::ITimerHandler> {
-    std::function<void()> Then;
-    void onTimer() override { Then(); }
-  };
-  const auto handler = MakeHostObject<Handler>();
+  const auto handler = MakeHostObject<TimerHandler>();
   handler->Then = [&] {
     probe_->Calls.clear();
     plugin_.reset();
@@ -172,6 +178,40 @@ TEST_F(ProbeEditor, MakesNoCallsToAPluginRemovedInItsOwnCallback) {
   hostOfProbe_.Query<vst3::IRunLoop>()->registerTimer(handler.get(), 1);
   EXPECT_TRUE(RunUntil([&] { return !plugin_; }));
   EXPECT_TRUE(probe_->Calls.empty());  // the plug-in has not returned from its handler yet
+}
+
+TEST_F(ProbeEditor, RunsTheTimersOfAModuleUntilItsLastPluginIsDeleted) {
+  int calls = 0;
+  const auto handler = MakeHostObject<TimerHandler>();
+  handler->Then = [&] { ++calls; };
+  const auto runs = [&] {
+    calls = 0;
+    return RunUntil([&] { return calls > 0; });
+  };
+  auto second = LoadProbe();
+  const auto runLoop = QueryInterface<vst3::IRunLoop>(probe_->Context);
+  ASSERT_TRUE(runLoop);
+  std::thread([&] { runLoop->registerTimer(handler.get(), 1); }).join();
+  plugin_->Idle();  // runs what other threads have queued for the main thread
+  EXPECT_TRUE(runs());
+  plugin_.reset();
+  EXPECT_TRUE(runs());
+  second.reset();
+  EXPECT_EQ(handler->addRef(), 2u) << "the module has been released, but its handler has not";
+  handler->release();
+  EXPECT_NE(runLoop->registerTimer(handler.get(), 1), vst3::kResultOk);
+}
+
+TEST_F(ProbeEditor, ReportsACrashInAWindowWithoutDisablingAPlugin) {
+  const auto handler = MakeHostObject<TimerHandler>();
+  handler->Then = [] { throw std::runtime_error("Broken"); };
+  hostOfProbe_.Query<vst3::IRunLoop>()->registerTimer(handler.get(), 1);
+  EXPECT_TRUE(RunUntil([&] { return !host_.MessageBoxes.empty(); }));
+  EXPECT_THAT(host_.MessageBoxes.front(), ::testing::HasSubstr("A window of the plugin \"Vst3Probe\" crashed"));
+  EXPECT_TRUE(host_.Failures.empty());
+  probe_->Calls.clear();
+  plugin_->SetActive(true);
+  EXPECT_FALSE(probe_->Calls.empty());
 }
 
 TEST_F(EditorTest, ReceivesKeysAndWheelFromItsModule) {

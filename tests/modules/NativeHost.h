@@ -23,6 +23,7 @@ struct RecordingOwner : TAudioPluginHostIf {
   std::vector<int> Changes;
   std::vector<std::pair<int, int>> MenuCommands;
   std::vector<std::string> Hints;
+  std::vector<std::string> MessageBoxes;
   int LatencyChanges = 0;
   int IOChanges = 0;
   int EditorResizes = 0;
@@ -42,6 +43,10 @@ struct RecordingOwner : TAudioPluginHostIf {
   void LatencyChanged() override { ++LatencyChanges; }
   void EditorResized() override { ++EditorResizes; }
   void ShowHint(StringView text, int) override { Hints.push_back(ToUtf8(text)); }
+  int MessageBox(StringView text, int) override {
+    MessageBoxes.push_back(ToUtf8(text));
+    return 0;
+  }
   void IOChanged() override { ++IOChanges; }
   void PluginChanged(std::uint8_t flags) override { Changes.push_back(flags); }
   void PluginFailed(StringView message) override { Failures.push_back(ToUtf8(message)); }

@@ -101,6 +101,7 @@ class Instance {
       for (Sound& input : inputs) std::copy_n(&source[start], Frames * 2, input.data());
       plugin_->Process(in.data(), out.data(), Frames);
       if constexpr (IsWrapped) plugin_->FinishBlock();
+      Cocoa.QNApplicationProcessMessages(nullptr);  // some plug-ins need their timers and messages
       if (!outputs.empty()) sound.insert(sound.end(), outputs[0].begin(), outputs[0].end());
     }
     return sound;
@@ -134,7 +135,7 @@ std::string Compare(const Sound& original, const Sound& restored, const Sound& a
 }
 
 template <class Plugin>
-std::string CheckInstances(std::int32_t kind, const String& path, const std::vector<bool>& isReadOnly) {
+std::string CheckInstances(std::int32_t kind, const String& path, const std::vector<bool>& isSetting) {
   constexpr bool isWrapped = Instance<Plugin>::IsWrapped;
   Instance<Plugin> first(kind, path), second(kind, path), third(kind, path);
   if (!first.IsValid()) return "does not load: " + first.Failure();
@@ -152,7 +153,7 @@ std::string CheckInstances(std::int32_t kind, const String& path, const std::vec
   third.Load(state);
   // The wrapper saves parameter values beside the plug-in's own state, which may round them.
   for (int i = 0; isWrapped && i < first->ParamCount; ++i) {
-    if (isReadOnly[static_cast<std::size_t>(i)]) continue;
+    if (!isSetting[static_cast<std::size_t>(i)]) continue;
     if (std::abs(first->GetParamValue(i) - second->GetParamValue(i)) > 1e-3f) {
       return "restores parameter " + std::to_string(i) + " \"" + ToUtf8(first->GetParamName(i)) + "\" as " +
              std::to_string(second->GetParamValue(i)) + ", not " + std::to_string(first->GetParamValue(i));
@@ -197,18 +198,19 @@ std::string CheckPlugin(Level level, const std::string& path) {
   if (!BindQuenloCocoa()) return "the window library is missing";
   UseBuiltWrapper();
   std::int32_t kind = KindFromExtension(ToUtf16(path));
-  std::vector<bool> isReadOnly;
+  std::vector<bool> isSetting;
   {
     const Instance<TBaseAudioPlugin> probe(kind, ToUtf16(path));
     if (!probe->LoadStatus) return NoPlugin;
     kind = KindFor(!probe->IsGenerator, kind);
-    for (int i = 0; i < probe->ParamCount; ++i) isReadOnly.push_back(probe->GetParamFlags(i) & ParamFlag::ReadOnly);
+    constexpr std::int32_t noSetting = ParamFlag::ReadOnly | ParamFlag::FollowsMidi;
+    for (int i = 0; i < probe->ParamCount; ++i) isSetting.push_back(!(probe->GetParamFlags(i) & noSetting));
   }
   switch (level) {
     case Level::Format:
-      return CheckInstances<TBaseAudioPlugin>(kind, ToUtf16(path), isReadOnly);
+      return CheckInstances<TBaseAudioPlugin>(kind, ToUtf16(path), isSetting);
     case Level::Wrapper:
-      return CheckInstances<TVanticPlugin>(kind, ToUtf16(path), isReadOnly);
+      return CheckInstances<TVanticPlugin>(kind, ToUtf16(path), isSetting);
     case Level::Program:
       return CheckInHostProgram(home, path);
   }

@@ -207,8 +207,6 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
 };
 
 struct Factory final : HostObject<IPluginFactory3> {
-  FUnknown* Context = nullptr;
-
   tresult queryInterface(const std::uint8_t* iid, void** object) override {
     const bool isPlain = SameId(iid, IPluginFactory::Iid);
     return HostObject::queryInterface(isPlain ? IPluginFactory3::Iid.data() : iid, object);
@@ -217,8 +215,8 @@ struct Factory final : HostObject<IPluginFactory3> {
   tresult getClassInfoUnicode(std::int32_t, PClassInfoW*) override { return kNotImplemented; }
   tresult setHostContext(FUnknown* context) override {
     context->addRef();
-    if (Context) Context->release();
-    Context = context;
+    if (probe.Context) probe.Context->release();
+    probe.Context = context;
     return kResultOk;
   }
 

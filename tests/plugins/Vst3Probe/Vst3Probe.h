@@ -31,6 +31,7 @@ struct Vst3Probe {
   std::int64_t SystemTime = 0;                                    // received with the last block
   int LiveObjects = 0;
   meshlo::vst3::IComponentHandler* Handler = nullptr;
+  meshlo::vst3::FUnknown* Context = nullptr;  // the host object of the module
   int MappingQueries = 0;
   std::int64_t ChannelColour = 0;
 };
