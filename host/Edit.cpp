@@ -132,13 +132,13 @@ bool IsUnsaved(const Options& options) {
 }
 
 void ShowMessages(const std::vector<std::string>& messages) {
-  constexpr std::size_t most = 8;  // The button of a larger box could be below the screen.
+  constexpr std::size_t max = 8;  // The button of a larger box could be below the screen.
   std::string text;
-  for (const std::string& message : std::span(messages).first(std::min(messages.size(), most))) {
+  for (const std::string& message : std::span(messages).first(std::min(messages.size(), max))) {
     text += (text.empty() ? "" : "\n\n") + message;
   }
-  if (messages.size() > most) {
-    text += "\n\nFurther messages in the terminal: " + std::to_string(messages.size() - most);
+  if (messages.size() > max) {
+    text += "\n\nFurther messages in the terminal: " + std::to_string(messages.size() - max);
   }
   if (!text.empty()) MessageDlg(ToUtf16(text), AlertType::Warning, AlertButton::Ok);
 }

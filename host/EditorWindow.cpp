@@ -24,9 +24,9 @@ EditorWindow::EditorWindow(BridgeHandle application, TVanticPlug& plug, TPoint s
       WindowStyle::Titled | WindowStyle::Closable | WindowStyle::Minimisable | WindowStyle::Resizable;
   MakeHintBar();
   if (size.X == 0) {
-    constexpr int most = 8192;  // pixels, as wide as the largest screens; a project may contain any number
+    constexpr int max = 8192;  // pixels, as wide as the largest screens; a project may contain any number
     const TPoint editor = EditorSize(plug);
-    size = {std::clamp(editor.X, 1, most), std::clamp(editor.Y + hintBar_->Height(), 1, most)};
+    size = {std::clamp(editor.X, 1, max), std::clamp(editor.Y + hintBar_->Height(), 1, max)};
   }
   window_ = Cocoa.QNWindowCreate(application, style, {0, 0, double(size.X), double(size.Y)});
   SetTitle(plug.Info->LongName);

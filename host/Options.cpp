@@ -13,8 +13,8 @@
 namespace meshlo::host {
 namespace {
 
-constexpr std::int64_t MostFrames = std::int64_t(1) << 29;  // a WAV file of 4 GB
-constexpr int MostBlockFrames = 1 << 20;
+constexpr std::int64_t MaxFrames = std::int64_t(1) << 29;  // a WAV file of 4 GB
+constexpr int MaxBlockFrames = 1 << 20;
 constexpr char QuotesHint[] = " If a file name contains spaces, put it in quotes.";
 
 [[noreturn]] void Fail(const std::string& why) { throw Exception(why); }
@@ -22,12 +22,12 @@ constexpr char QuotesHint[] = " If a file name contains spaces, put it in quotes
 std::string Text(double number) { return ToUtf8(FloatToText(number)); }
 
 template <class Number>
-Number Parse(std::string_view option, std::string_view text, Number least, Number most) {
+Number Parse(std::string_view option, std::string_view text, Number min, Number max) {
   Number number{};
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error != std::errc() || end != text.data() + text.size() || !(number >= least && number <= most)) {
+  if (error != std::errc() || end != text.data() + text.size() || !(number >= min && number <= max)) {
     const std::string kind = std::is_integral_v<Number> ? " takes a whole number from " : " takes a number from ";
-    Fail(std::string(option) + kind + Text(least) + " to " + Text(most) + ", not \"" + std::string(text) + "\".");
+    Fail(std::string(option) + kind + Text(min) + " to " + Text(max) + ", not \"" + std::string(text) + "\".");
   }
   return number;
 }
@@ -63,8 +63,8 @@ void AddNote(Options& options, std::string_view text) {
   const auto parts = Pieces("--note", text, ",,,", "KEY,VELOCITY,START,LENGTH");
   const auto key = static_cast<std::uint8_t>(Parse("--note KEY", parts[0], 0, 127));
   const auto velocity = static_cast<std::uint8_t>(Parse("--note VELOCITY", parts[1], 1, 127));
-  const auto start = Parse<std::int64_t>("--note START", parts[2], 0, MostFrames);
-  const auto length = Parse<std::int64_t>("--note LENGTH", parts[3], 0, MostFrames);
+  const auto start = Parse<std::int64_t>("--note START", parts[2], 0, MaxFrames);
+  const auto length = Parse<std::int64_t>("--note LENGTH", parts[3], 0, MaxFrames);
   options.Notes.push_back({start, start + length, key, velocity});
 }
 
@@ -92,13 +92,13 @@ void AddMidi(Options& options, std::string_view text) {
     Fail("--midi takes " + std::string(form) + ", not \"" + std::string(text) + "\".");
   }
   options.Midi.push_back(
-      {Parse<std::int64_t>("--midi FRAME", parts[0], 0, MostFrames),
+      {Parse<std::int64_t>("--midi FRAME", parts[0], 0, MaxFrames),
        {std::uint8_t(bytes >> 24), std::uint8_t(bytes >> 16), std::uint8_t(bytes >> 8), std::uint8_t(bytes)}});
 }
 
 void AddParam(Options& options, std::string_view text) {
   const auto parts = Pieces("--param", text, "=@", "INDEX=VALUE@FRAME");
-  options.Params.push_back({Parse<std::int64_t>("--param FRAME", parts[2], 0, MostFrames),
+  options.Params.push_back({Parse<std::int64_t>("--param FRAME", parts[2], 0, MaxFrames),
                             Parse("--param INDEX", parts[0], 0, 4095), Parse("--param VALUE", parts[1], 0.0, 1.0)});
 }
 
@@ -167,10 +167,9 @@ constexpr Option Table[] = {
     {"--log", Render, true, SetFile<&Options::Log>},
     {"--add", Render | Edit, true, [](Options& o, std::string_view v) { o.Add.emplace_back(v); }},
     {"--frames", Render, true,
-     [](Options& o, std::string_view v) { o.Frames = Parse<std::int64_t>("--frames", v, 0, MostFrames); }},
+     [](Options& o, std::string_view v) { o.Frames = Parse<std::int64_t>("--frames", v, 0, MaxFrames); }},
     {"--rate", Render, true, [](Options& o, std::string_view v) { o.Rate = Parse("--rate", v, 1000, 768000); }},
-    {"--block", Render, true,
-     [](Options& o, std::string_view v) { o.Block = Parse("--block", v, 1, MostBlockFrames); }},
+    {"--block", Render, true, [](Options& o, std::string_view v) { o.Block = Parse("--block", v, 1, MaxBlockFrames); }},
     {"--note", Render, true, AddNote},
     {"--midi", Render, true, AddMidi},
     {"--param", Render, true, AddParam},

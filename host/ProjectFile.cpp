@@ -18,7 +18,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr int MostUnsaved = 99;  // files for one project in each folder
+constexpr int MaxUnsaved = 99;  // files for one project in each folder
 
 std::size_t Hash(std::span<const std::byte> bytes) {
   return std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
@@ -26,7 +26,7 @@ std::size_t Hash(std::span<const std::byte> bytes) {
 
 std::size_t HashOf(const std::string& path) { return HoldsData(path) ? Hash(ReadFile(ToUtf16(path))) : 0; }
 
-/// Returns the possible paths of a file with unsaved work, the best one first. `number`: 1 to MostUnsaved.
+/// Returns the possible paths of a file with unsaved work, the best one first. `number`: 1 to MaxUnsaved.
 std::vector<std::string> UnsavedPaths(const fs::path& project, int number) {
   const std::string home = ToUtf8(GetShellFolder(UserProfileFolder)),
                     end = number == 1 ? "" : "_" + std::to_string(number);
@@ -88,7 +88,7 @@ std::string WriteUnsavedWork(const std::string& project, std::span<const std::by
 
 UnsavedFiles FindUnsavedWork(const std::string& project) {
   UnsavedFiles files;
-  for (int number = 1; number <= MostUnsaved; ++number) {
+  for (int number = 1; number <= MaxUnsaved; ++number) {
     for (const std::string& path : UnsavedPaths(project, number)) {
       struct stat info {};
       // Other users may write to the memory folder, too.

@@ -22,7 +22,7 @@ namespace meshlo::host {
 namespace {
 
 constexpr std::int64_t FramesAfterEvents = 44100;
-constexpr int MostBlockWithEvents = 64;  // frames; some plug-ins do not work in shorter blocks
+constexpr int MaxBlockWithEvents = 64;  // frames; some plug-ins do not work in shorter blocks
 constexpr int DefaultRate = 44100;
 constexpr double TicksPerSecond = 120.0 / 60.0 * 96.0;  // at 120 beats per minute
 
@@ -218,7 +218,7 @@ bool Render(const Options& options) {
   CheckWavLength(options.Out, frames);  // before there is work to lose
 
   const bool hasEvents = !options.Midi.empty() || !options.Params.empty();
-  const int block = hasEvents ? std::min(options.Block, MostBlockWithEvents) : options.Block;
+  const int block = hasEvents ? std::min(options.Block, MaxBlockWithEvents) : options.Block;
   Session session(options);
   const UnfinishedWork work;
   session.Start(rate, block, true);

@@ -10,7 +10,7 @@
 namespace meshlo::host {
 namespace {
 
-constexpr std::int64_t MostHeaderBytes = 64;  // the most that is needed of any chunk before the samples
+constexpr std::int64_t MaxHeaderBytes = 64;  // the most that is needed of any chunk before the samples
 
 // Sizes in the files that are written. The header is everything between the file's first two fields and the samples.
 constexpr std::uint32_t HeaderSize = 50;
@@ -63,7 +63,7 @@ WavReader::WavReader(const std::string& path) : path_(path), file_(ToUtf16(path)
       wholeSize = IsPlaceholder(size) ? dataSize : size;
       break;
     }
-    const std::vector<std::byte> body = file_.ReadRest(std::min(size, MostHeaderBytes));
+    const std::vector<std::byte> body = file_.ReadRest(std::min(size, MaxHeaderBytes));
     if (id == ChunkId("fmt ")) format = ReadWAVFormat(body);
     if (id == ChunkId("ds64")) longSize = ReadLongDataSize(ByteReader(body));
     file_.SetPosition(start + std::min(size + size % 2, rest));

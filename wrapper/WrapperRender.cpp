@@ -134,9 +134,9 @@ void TVanticWrapper::Render(const float* source, float* destination, std::int32_
     return;
   }
   if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
-  const std::int32_t most = std::max(1, settings_.BlockSize);
-  for (std::int32_t offset = 0; offset < frames; offset += most) {
-    const std::int32_t count = std::min(most, frames - offset);
+  const std::int32_t max = std::max(1, settings_.BlockSize);
+  for (std::int32_t offset = 0; offset < frames; offset += max) {
+    const std::int32_t count = std::min(max, frames - offset);
     hosted_->SetSongPosition(position_.Samples, false);
     ReadInputs(source, offset, count);
     hosted_->Process(inputs_.CopyPointers(), outputs_.CopyPointers(), count);

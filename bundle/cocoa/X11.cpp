@@ -57,13 +57,13 @@ Window FindKeyListener(Display* display, Window window) {
 
 /// Returns the values of a 32-bit property. Empty if the window does not have the property.
 std::vector<long> ReadProperty(Display* display, Window window, const char* name) {
-  constexpr long most = 4096;
+  constexpr long max = 4096;
   Atom type = None;
   int format = 0;
   unsigned long count = 0, rest = 0;
   unsigned char* data = nullptr;
-  XGetWindowProperty(display, window, XInternAtom(display, name, False), 0, most, False, AnyPropertyType, &type,
-                     &format, &count, &rest, &data);
+  XGetWindowProperty(display, window, XInternAtom(display, name, False), 0, max, False, AnyPropertyType, &type, &format,
+                     &count, &rest, &data);
   std::vector<long> values;
   if (format == 32) values.assign(reinterpret_cast<long*>(data), reinterpret_cast<long*>(data) + count);
   if (data) XFree(data);

@@ -138,10 +138,10 @@ class AnimationTimer final : public IAnimationTimer {
   void Tick() {
     posted_ = false;
     // The time is limited, so that after a pause an animation continues where it was instead of jumping to its end.
-    constexpr double mostFrames = 10;
+    constexpr double maxFrames = 10;
     const Clock::time_point now = Clock::now();
     const std::chrono::duration<double, std::milli> elapsed = now - std::exchange(lastTick_, now);
-    frameTime_ = std::clamp(elapsed.count(), interval_ * 0.5, interval_ * mostFrames);
+    frameTime_ = std::clamp(elapsed.count(), interval_ * 0.5, interval_ * maxFrames);
 
     // Callbacks may add and remove animations. Those that they add start with the next frame. A callback that is still
     // running a dialog is skipped.

@@ -9,7 +9,7 @@ using namespace meshlo;
 
 /// Main thread only. Equal requests share a font.
 MESHLO_EXPORT IGlyphFont* FontCache_AcquireFont(const char* file, const TQFFontParams* params) {
-  constexpr std::size_t mostFonts = 64;
+  constexpr std::size_t maxFonts = 64;
   static auto& fonts = *new std::vector<std::unique_ptr<GlyphFont>>;
   const std::string path = file ? file : "";
   const auto found =
@@ -18,7 +18,7 @@ MESHLO_EXPORT IGlyphFont* FontCache_AcquireFont(const char* file, const TQFFontP
   if (found != fonts.end()) {
     font = found->get();
   } else {
-    if (fonts.size() >= mostFonts) std::erase_if(fonts, [](const auto& unused) { return unused->References == 0; });
+    if (fonts.size() >= maxFonts) std::erase_if(fonts, [](const auto& unused) { return unused->References == 0; });
     font = fonts.emplace_back(std::make_unique<GlyphFont>(path, *params)).get();
   }
   ++font->References;

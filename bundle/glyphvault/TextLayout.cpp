@@ -38,12 +38,12 @@ using CoverageTable = std::array<std::uint8_t, 256>;
 /// than half as bright, so light letters would seem thinner than dark ones.
 const CoverageTable& EdgesOf(std::uint32_t color) {
   constexpr int levels = 16;
-  constexpr double most = 0.6;
+  constexpr double max = 0.6;
   static const auto tables = [] {
     std::array<CoverageTable, levels> made;
     for (int level = 0; level < levels; ++level) {
       for (int i = 0; i < 256; ++i) {
-        const double share = i / 255.0, more = most * level / (levels - 1) * share * (1 - share);
+        const double share = i / 255.0, more = max * level / (levels - 1) * share * (1 - share);
         made[static_cast<std::size_t>(level)][static_cast<std::size_t>(i)] =
             static_cast<std::uint8_t>(std::lrint((share + more) * 255));
       }

@@ -235,8 +235,8 @@ class ThreadBank : public IThreadBank {
   }
 
   const Processors processors_;
-  static constexpr int MostBatches = 32;
-  Batch batches_[MostBatches];
+  static constexpr int MaxBatches = 32;
+  Batch batches_[MaxBatches];
   Word wakeUps_{0};
   std::atomic<int> sleepers_{0};
   std::atomic<int> priority_{0};

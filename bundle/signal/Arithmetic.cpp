@@ -164,12 +164,12 @@ MESHLO_INLINE Wide Reduce(const Value* source, int count, Wide start, Op op) {
 }
 
 template <class Value>
-MESHLO_INLINE Value Least(const Value* source, int count) {
+MESHLO_INLINE Value Min(const Value* source, int count) {
   return Reduce(source, count, source[0], [](Value a, Value b) { return b < a ? b : a; });
 }
 
 template <class Value>
-MESHLO_INLINE Value Greatest(const Value* source, int count) {
+MESHLO_INLINE Value Max(const Value* source, int count) {
   return Reduce(source, count, source[0], [](Value a, Value b) { return b > a ? b : a; });
 }
 
@@ -177,25 +177,25 @@ MESHLO_INLINE Value Greatest(const Value* source, int count) {
 
 MESHLO_VECTORIZED IppStatus ippsMax_16s(const std::int16_t* source, int count, std::int16_t* maximum) {
   if (count < 1) return ippStsSizeErr;
-  *maximum = Greatest(source, count);
+  *maximum = Max(source, count);
   return ippStsNoErr;
 }
 MESHLO_VECTORIZED IppStatus ippsMin_16s(const std::int16_t* source, int count, std::int16_t* minimum) {
   if (count < 1) return ippStsSizeErr;
-  *minimum = Least(source, count);
+  *minimum = Min(source, count);
   return ippStsNoErr;
 }
 MESHLO_VECTORIZED IppStatus ippsMinMax_16s(const std::int16_t* source, int count, std::int16_t* minimum,
                                            std::int16_t* maximum) {
   if (count < 1) return ippStsSizeErr;
-  *minimum = Least(source, count);
-  *maximum = Greatest(source, count);
+  *minimum = Min(source, count);
+  *maximum = Max(source, count);
   return ippStsNoErr;
 }
 MESHLO_VECTORIZED IppStatus ippsMinMax_32f(const float* source, int count, float* minimum, float* maximum) {
   if (count < 1) return ippStsSizeErr;
-  *minimum = Least(source, count);
-  *maximum = Greatest(source, count);
+  *minimum = Min(source, count);
+  *maximum = Max(source, count);
   return ippStsNoErr;
 }
 MESHLO_VECTORIZED IppStatus ippsSum_32f(const float* source, int count, float* sum, IppHintAlgorithm) {

@@ -28,8 +28,8 @@ constexpr std::size_t Alignment = 64;
 /// Returns whether transforms of this order treat pairs of values as complex numbers.
 template <class Value>
 constexpr bool UsesPairs(int order) {
-  constexpr std::size_t most = 1 << 16;
-  return order > 0 && sizeof(Value) << order <= most;
+  constexpr std::size_t max = 1 << 16;
+  return order > 0 && sizeof(Value) << order <= max;
 }
 
 template <class Value>

@@ -10,18 +10,18 @@ namespace meshlo {
 
 /// Lines less than a pixel wide and high. Each crosses at most one boundary between rows and one between columns.
 struct ShortLines {
-  static constexpr int Most = 64;
+  static constexpr int Max = 64;
   int Count = 0;
-  double X[Most], Y[Most], EndX[Most], EndY[Most];
-  float Weight[Most];
+  double X[Max], Y[Max], EndX[Max], EndY[Max];
+  float Weight[Max];
 };
 
 namespace {
 
 /// The values that each line adds to three cells of a row.
 struct Shares {
-  int Row[ShortLines::Most], Column[ShortLines::Most];
-  float First[ShortLines::Most], Second[ShortLines::Most], Third[ShortLines::Most];
+  int Row[ShortLines::Max], Column[ShortLines::Max];
+  float First[ShortLines::Max], Second[ShortLines::Max], Third[ShortLines::Max];
 };
 
 /// Computes what a line within one row adds to its cells. A line covers everything on its right.
@@ -165,7 +165,7 @@ void Coverage::Cut(const Line& line, ShortLines& lines) {
   for (int i = 1; i <= count; ++i) {
     Point to = i < count ? start + way * (static_cast<double>(i) / count) : end;
     to.Y = std::min(to.Y, bottom);
-    if (lines.Count == ShortLines::Most) Accumulate(lines);
+    if (lines.Count == ShortLines::Max) Accumulate(lines);
     const int at = lines.Count++;
     lines.X[at] = from.X;
     lines.Y[at] = from.Y;

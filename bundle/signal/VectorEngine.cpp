@@ -180,11 +180,11 @@ class VectorEngine final : public VectorRenderer {
       });
       return;
     }
-    constexpr int most = 256;
-    Pixel colors[most];
+    constexpr int max = 256;
+    Pixel colors[max];
     coverage_.Sweep([&](int x, int y, int length, int coverage) {
       for (int count; length > 0; x += count, length -= count) {
-        count = std::min(length, most);
+        count = std::min(length, max);
         paint.ColorsOfRow(x, y, count, colors);
         BlendColors(PixelAt(x, y), colors, count, coverage, blendMode_);
       }

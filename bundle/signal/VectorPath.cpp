@@ -44,10 +44,10 @@ void Path::LineTo(Point p) {
 /// The ends of the lines are outside the curve's bend and their middles are inside, so that the area stays the same.
 /// Only the end points of the curve itself are exact, so the first and the last line are shorter.
 Path::CurveSteps Path::StepsOf(double secondDerivative) const {
-  constexpr double most = 1000;
+  constexpr double max = 1000;
   const double wanted = std::sqrt(secondDerivative / (16 * tolerance_));
   if (!(wanted > 1)) return {0, 1, 1};
-  const int whole = static_cast<int>(std::ceil(std::min(wanted, most) - std::numbers::sqrt2));
+  const int whole = static_cast<int>(std::ceil(std::min(wanted, max) - std::numbers::sqrt2));
   const double length = 1 / (whole + std::numbers::sqrt2);
   return {whole + 1, length / std::numbers::sqrt2, length};
 }

@@ -208,9 +208,9 @@ void Stroker::AddCap(Point end, Point direction, double distance) {
 
 /// Adds the arc that the end of `arm` describes around `center`. The angle grows clockwise on the screen.
 void Stroker::AddArc(Point center, Point arm, double angle) {
-  constexpr double most = 1000;
+  constexpr double max = 1000;
   const double step = std::sqrt(8 * tolerance_ / std::max(Length(arm), tolerance_));
-  const int steps = static_cast<int>(std::min(most, std::ceil(std::fabs(angle) / step)));
+  const int steps = static_cast<int>(std::min(max, std::ceil(std::fabs(angle) / step)));
   for (int i = 0; i <= steps; ++i) {
     const double turned = steps > 0 ? angle * i / steps : 0, c = std::cos(turned), s = std::sin(turned);
     outline_.push_back(center + Point{arm.X * c - arm.Y * s, arm.X * s + arm.Y * c});

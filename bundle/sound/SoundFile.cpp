@@ -108,9 +108,9 @@ class MediaSound final : public SoundFile {
   /// Returns whether the rate of the current frame is plausible. With the rate that a damaged file states, the
   /// conversion could take gigabytes.
   bool RateIsPlausible() const {
-    constexpr std::int64_t most = 16;
+    constexpr std::int64_t max = 16;
     const std::int64_t rate = frame_->sample_rate;
-    return rate <= most * Rate && Rate <= most * rate;
+    return rate <= max * Rate && Rate <= max * rate;
   }
 
   bool MakeConverter() {

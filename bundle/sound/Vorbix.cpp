@@ -47,27 +47,27 @@ Result Load(const char* fileName, VorbixInfo& info, VorbixProgress* progress) {
   const std::unique_ptr<SoundFile> sound(OpenSound("libSound_x64.dylib", fileName, false));
   if (!sound) return NotReadable;
   const auto channels = static_cast<std::size_t>(sound->Channels);
-  const double mostFrames = info.MaxSeconds > 0 ? static_cast<double>(info.MaxSeconds) * sound->Rate : 9e18;
-  const auto most = static_cast<std::size_t>(mostFrames);
+  const double maxFrames = info.MaxSeconds > 0 ? static_cast<double>(info.MaxSeconds) * sound->Rate : 9e18;
+  const auto max = static_cast<std::size_t>(maxFrames);
   // With more channels or a higher rate, a file may not take more memory than MaxSeconds of stereo at 44.1 kHz.
   constexpr double usualValues = 2 * 44100;
-  const double mostValues = info.MaxSeconds > 0 ? static_cast<double>(info.MaxSeconds) * usualValues : 9e18;
+  const double maxValues = info.MaxSeconds > 0 ? static_cast<double>(info.MaxSeconds) * usualValues : 9e18;
 
   auto contents = std::make_unique<Contents>();
   contents->Channels.resize(channels);
   std::size_t frames = 0;
   Report report(progress, sound->Seconds);
-  while (frames < most) {
+  while (frames < max) {
     const auto values = sound->Next();
     if (values.empty()) break;
-    const std::size_t count = std::min(values.size() / channels, most - frames);
+    const std::size_t count = std::min(values.size() / channels, max - frames);
     for (std::size_t c = 0; c < channels; ++c) {
       contents->Channels[c].resize(frames + count);
       float* samples = contents->Channels[c].data() + frames;
       for (std::size_t i = 0; i < count; ++i) samples[i] = values[i * channels + c];
     }
     frames += count;
-    if (static_cast<double>(frames * channels) > mostValues) return OutOfMemory;
+    if (static_cast<double>(frames * channels) > maxValues) return OutOfMemory;
     report.At(static_cast<double>(frames) / sound->Rate);
   }
   if (frames == 0) return NotReadable;

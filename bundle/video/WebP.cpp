@@ -25,12 +25,12 @@ MESHLO_EXPORT std::int32_t CVVideo_LoadBitmap(const char* fileName, void* userDa
                                               meshlo::CVVideoBitmapCallback* callback) {
   // Plain areas take almost no data, so a small file may contain a large image. Only very large ones are limited by the
   // size of the file.
-  constexpr std::size_t ordinaryPixels = 1 << 24, mostPerByte = 4096;
+  constexpr std::size_t ordinaryPixels = 1 << 24, maxPerByte = 4096;
   const std::vector<std::uint8_t> bytes = ReadFile(fileName);
   int width = 0, height = 0;
   if (!WebPGetInfo(bytes.data(), bytes.size(), &width, &height)) return 1;
   const std::size_t count = static_cast<std::size_t>(width) * static_cast<std::size_t>(height);
-  if (count > ordinaryPixels && count > bytes.size() * mostPerByte) return 1;
+  if (count > ordinaryPixels && count > bytes.size() * maxPerByte) return 1;
   const std::unique_ptr<std::uint8_t, void (*)(void*)> pixels(
       WebPDecodeBGRA(bytes.data(), bytes.size(), &width, &height), &WebPFree);
   if (!pixels) return 1;

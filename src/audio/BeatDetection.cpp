@@ -130,7 +130,7 @@ std::vector<TBeat> DetectBeats(const TWAVSample& sample) {
   };
 
   constexpr float strong = 1, weak = 0.75f, loud = 0.05f;
-  constexpr std::int64_t mostWeakWindows = 28;
+  constexpr std::int64_t maxWeakWindows = 28;
   constexpr int halfWindow = WindowSize / 2 / Hop;  // in steps from window to window
   const double framesPerWindow = Hop * sample.SampleRate() / AnalysisRate;
   const std::int64_t gap = std::llrint(sample.MsToFrames(60)), reach = std::llrint(sample.MsToFrames(20));
@@ -144,7 +144,7 @@ std::vector<TBeat> DetectBeats(const TWAVSample& sample) {
       continue;
     }
     // The beat begins before its rise is strong.
-    std::int64_t begin = std::max<std::int64_t>(window - mostWeakWindows, 0);
+    std::int64_t begin = std::max<std::int64_t>(window - maxWeakWindows, 0);
     while (begin < window && !(rise(begin) > weak)) ++begin;
     std::int64_t position = std::llrint(static_cast<double>(begin) * framesPerWindow);
     if (position > 0) {

@@ -13,8 +13,8 @@ namespace {
 /// Limits settings from a state or a file to valid values.
 TSave_ChannelSampleParams WithinLimits(TSave_ChannelSampleParams params) {
   // A NaN becomes the least value.
-  const auto limit = [](auto value, auto least, auto most) {
-    return static_cast<decltype(value)>(value >= least ? std::min<decltype(value)>(value, most) : least);
+  const auto limit = [](auto value, auto min, auto max) {
+    return static_cast<decltype(value)>(value >= min ? std::min<decltype(value)>(value, max) : min);
   };
   params.Start = limit(params.Start, 0, 1);
   params.Length = limit(params.Length, 0, 1);

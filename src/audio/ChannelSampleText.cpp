@@ -9,11 +9,11 @@
 namespace meshlo {
 namespace {
 
-constexpr int PitchRange = 1200, MostSteps = 48;
+constexpr int PitchRange = 1200, MaxSteps = 48;
 
 String ToText(int kind, double value) {
   if (kind == stPitch) return PitchCentsText(static_cast<int>(std::lrint(value * 2 * PitchRange)) - PitchRange);
-  if (kind == stSteps) return IntToText(std::lrint(value * (MostSteps - 1)) + 1);
+  if (kind == stSteps) return IntToText(std::lrint(value * (MaxSteps - 1)) + 1);
   return IntToText(std::lrint(value * 100)) + u"%";
 }
 
@@ -41,7 +41,7 @@ bool ChannelSampleParamText(int kind, bool toText, double& value, String& text) 
   if (kind >= stFirstPercent) return ParsePercentText(text, 100, false, value);
   std::int64_t steps = 0;
   if (!ParseInt(text, steps)) return false;
-  value = static_cast<double>(steps - 1) / (MostSteps - 1);
+  value = static_cast<double>(steps - 1) / (MaxSteps - 1);
   return true;
 }
 

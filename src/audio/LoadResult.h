@@ -20,7 +20,7 @@ enum TLoadResult : int {
 };
 
 /// Returns the length at which unpacking must stop: a compressed file of a few bytes may hold years of silence.
-constexpr std::int64_t MostUnpackedFrames(std::int64_t fileSize) {
+constexpr std::int64_t MaxUnpackedFrames(std::int64_t fileSize) {
   return std::min((1 << 26) + 16 * fileSize, (1 << 22) + 512 * fileSize);
 }
 

@@ -16,12 +16,12 @@ namespace {
 /// Collects the frames on the decoder's thread, in blocks that never move.
 class TSink {
  public:
-  explicit TSink(std::int64_t mostFrames) : mostFrames_(mostFrames) {}
+  explicit TSink(std::int64_t maxFrames) : maxFrames_(maxFrames) {}
 
   void Add(const float* frames, std::int32_t count) {
     if (full_ || count <= 0) return;
     try {
-      if (frames_ + count > mostFrames_) throw std::bad_alloc();
+      if (frames_ + count > maxFrames_) throw std::bad_alloc();
       for (std::span<const float> values(frames, std::size_t{2} * static_cast<std::size_t>(count)); !values.empty();) {
         if (blocks_.empty() || blocks_.back().size() == BlockSize) blocks_.emplace_back().reserve(BlockSize);
         std::vector<float>& block = blocks_.back();
@@ -52,7 +52,7 @@ class TSink {
  private:
   static constexpr std::size_t BlockSize = 1 << 18;  // values
 
-  const std::int64_t mostFrames_;
+  const std::int64_t maxFrames_;
   std::vector<std::vector<float>> blocks_;
   std::atomic<std::int64_t> frames_ = 0;
   std::atomic<bool> full_ = false;
@@ -100,7 +100,7 @@ bool Decode(const std::string& path, TSink& sink, std::int32_t& rate) {
 TLoadResult DecodeWithVideoLibrary(TWAVSample& sample, StringView fileName) {
   return ReadSample(sample, [&] {
     if (!LoadCVVideoLibrary()) return lrNoDecoder;
-    TSink sink(MostUnpackedFrames(FileSizeByName(fileName)));
+    TSink sink(MaxUnpackedFrames(FileSizeByName(fileName)));
     const std::string path = DiskName(fileName);
     std::int32_t rate = 0;
     bool decoded = false;

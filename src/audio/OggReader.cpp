@@ -18,9 +18,9 @@ TLoadResult LoadOggSample(TWAVSample& sample, StringView fileName) {
     if (sound.Channels <= 2) rate = std::clamp(sound.SampleRate, 1, rate);
     return OggLoaded;
   });
-  const auto mostSeconds = static_cast<float>(MostUnpackedFrames(FileSizeByName(fileName)) / rate);
-  const std::int32_t result = LoadOggFile(fileName, mostSeconds, [&](const OggSound& sound) -> std::int32_t {
-    if (static_cast<double>(sound.Frames) >= double{mostSeconds} * sound.SampleRate - 1) return lrOutOfMemory;
+  const auto maxSeconds = static_cast<float>(MaxUnpackedFrames(FileSizeByName(fileName)) / rate);
+  const std::int32_t result = LoadOggFile(fileName, maxSeconds, [&](const OggSound& sound) -> std::int32_t {
+    if (static_cast<double>(sound.Frames) >= double{maxSeconds} * sound.SampleRate - 1) return lrOutOfMemory;
     if (sound.Channels < 1 || sound.Channels > 2 || sound.SampleRate < 1) return OggWrongChannels;
     sample.SetFormat(sound.Channels, sfFloat);
     sample.SetLength(sound.Frames);

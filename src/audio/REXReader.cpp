@@ -28,13 +28,13 @@ String CreatorText(const TREXCreatorInfo& info) {
 class Reader {
  public:
   Reader(TWAVSample& sample, REXObject* loop, std::int64_t fileSize)
-      : sample_(sample), loop_(loop), mostFrames_(MostUnpackedFrames(fileSize)) {}
+      : sample_(sample), loop_(loop), maxFrames_(MaxUnpackedFrames(fileSize)) {}
 
   TLoadResult Read() {
     TREXInfo info{};
     if (!Succeeds([&] { return REXGetInfo(loop_, sizeof info, &info); }) || info.SampleRate < 1) return lrRefused;
-    constexpr std::int32_t mostSlices = 1 << 16;
-    if (info.SliceCount > mostSlices) return lrRefused;
+    constexpr std::int32_t maxSlices = 1 << 16;
+    if (info.SliceCount > maxSlices) return lrRefused;
     ListSlices(info.SliceCount);
     sample_.SetFormat(info.Channels < 2 ? 1 : 2, sfFloat);
     sample_.SetSampleRate(info.SampleRate);
@@ -64,7 +64,7 @@ class Reader {
       if (!known) continue;
       region.BeatPosition = info.Position / REXTicksPerBeat;
       length_ += info.Length;
-      if (length_ > mostFrames_) throw std::bad_alloc();
+      if (length_ > maxFrames_) throw std::bad_alloc();
     }
   }
 
@@ -89,7 +89,7 @@ class Reader {
 
   TWAVSample& sample_;
   REXObject* const loop_;
-  const std::int64_t mostFrames_;
+  const std::int64_t maxFrames_;
   std::int64_t length_ = 0;
   std::vector<std::int32_t> lengths_;  // frames in each slice
 };

@@ -27,9 +27,9 @@ bool AreFloatsOf16Bits(TStream& stream, std::size_t count) {
   return true;
 }
 
-std::shared_ptr<TMappedFile> MapFile(int file, std::int64_t leastSize) {
+std::shared_ptr<TMappedFile> MapFile(int file, std::int64_t minSize) {
   auto mapped = std::make_shared<TMappedFile>(file);
-  if (static_cast<std::int64_t>(mapped->Bytes().size()) < leastSize) throw EReadError("The file was cut short");
+  if (static_cast<std::int64_t>(mapped->Bytes().size()) < minSize) throw EReadError("The file was cut short");
   return mapped;
 }
 

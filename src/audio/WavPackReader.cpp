@@ -82,14 +82,14 @@ TLoadResult Unpack(TWAVSample& sample, TStream& stream, WavpackContext* file) {
   sample.SetFormat(channels, isFloat || bytes > 2 ? sfFloat : sfInt16);
   sample.SetSampleRate(rate);
 
-  const std::int64_t mostFrames = MostUnpackedFrames(stream.Size());
+  const std::int64_t maxFrames = MaxUnpackedFrames(stream.Size());
   constexpr std::uint32_t blockValues = 1 << 17;
   const auto allChannels = static_cast<std::uint32_t>(std::max(WavpackGetNumChannels(file), channels));
   const std::uint32_t blockFrames = std::max(blockValues / allChannels, 1u);
   std::vector<std::int32_t> values(std::size_t{blockFrames} * allChannels);
   for (std::uint32_t frames = blockFrames; frames == blockFrames;) {
     frames = GuardedCall([&] { return WavpackUnpackSamples(file, values.data(), blockFrames); });
-    if (sample.Length() + frames > mostFrames) return lrOutOfMemory;
+    if (sample.Length() + frames > maxFrames) return lrOutOfMemory;
     AddFrames(sample, values, frames, isFloat, 8 * bytes);
     ReportProgressValue(&sample, static_cast<std::int32_t>(stream.Position() >> 10),
                         static_cast<std::int32_t>(stream.Size() >> 10));

@@ -19,7 +19,7 @@ namespace {
 
 constexpr int GraphPage = 0;
 constexpr TColor HiddenMinimapColor = 0xD3CFC9;
-constexpr TPoint LeastRememberedSize{500, 400};  // pixels at 96 per inch
+constexpr TPoint MinRememberedSize{500, 400};  // pixels at 96 per inch
 
 }  // namespace
 
@@ -193,8 +193,8 @@ void TSynthEditorForm::SheetChanged() {
   const TDispMetrics& metrics = DispMetrics();
   for (TQuickSheetProps* sheet : MainSelector->Sheets())
     sheet->Sheet().SetAlign(sheet == MainSelector->ActiveSheet() ? alClient : alNone);
-  if (size.Width >= metrics.ScaleFloor(LeastRememberedSize.X) &&
-      size.Height >= metrics.ScaleFloor(LeastRememberedSize.Y) && (size.Width != Width() || size.Height != Height())) {
+  if (size.Width >= metrics.ScaleFloor(MinRememberedSize.X) && size.Height >= metrics.ScaleFloor(MinRememberedSize.Y) &&
+      (size.Width != Width() || size.Height != Height())) {
     SetBounds(Left(), Top(), size.Width, size.Height);
     main_->AskHost(HostRequest::EditorResized);
   }

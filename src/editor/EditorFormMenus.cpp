@@ -236,8 +236,8 @@ void TSynthEditorForm::AddParamMenu(TMenuItem& items, TModularIO& port) {
     menuParam_ = main_->IndexOfParamLink(&port);
   }
   if (menuParam_ < 0) return;
-  constexpr int mostEntries = 1000;
-  for (int i = 0; i < mostEntries; ++i) {
+  constexpr int maxEntries = 1000;
+  for (int i = 0; i < maxEntries; ++i) {
     const auto* entry =
         reinterpret_cast<const TParamMenuEntry*>(main_->AskHost(HostRequest::ParamMenuEntry, menuParam_, i));
     if (!entry || !entry->Text || !*entry->Text) return;

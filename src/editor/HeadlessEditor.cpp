@@ -14,8 +14,8 @@ constexpr float FirstColumn = 110, LastColumn = 800, LineHeight = 90;
 
 /// Estimates the width of the module's box from its name.
 float WidthOf(const TModularModule& module) {
-  constexpr float letter = 7, least = 100, gap = 20;
-  return std::max(letter * static_cast<float>(module.Caption.size()), least) + gap;
+  constexpr float letter = 7, min = 100, gap = 20;
+  return std::max(letter * static_cast<float>(module.Caption.size()), min) + gap;
 }
 
 }  // namespace

@@ -112,8 +112,8 @@ void TMinimap::SetSizeMode(TMinimapSize value) {
 }
 
 void TMinimap::SetSize(int width, int height) {
-  const int least = DispMetrics().ScaleFloor(64), most = DispMetrics().ScaleFloor(180);
-  SetBounds(Left(), Top(), std::clamp(width, least, most), std::clamp(height, least, most));
+  const int min = DispMetrics().ScaleFloor(64), max = DispMetrics().ScaleFloor(180);
+  SetBounds(Left(), Top(), std::clamp(width, min, max), std::clamp(height, min, max));
 }
 
 void TMinimap::Restore(const TRect& bounds, TMinimapSize size, TMinimapCorner corner, bool visible) {

@@ -116,12 +116,12 @@ TPoint TModularScene::FindRoom(const TModuleVisualObject& box, TPoint wish) cons
   if (isFree(wish)) return wish;
   for (int ring = 1;; ++ring) {
     std::optional<TPoint> nearest;
-    int least = 0;
+    int min = 0;
     for (int row = -ring; row <= ring; ++row) {
       for (int column = -ring; column <= ring; column += std::abs(row) == ring ? 1 : 2 * ring) {
         const int distance = row * row + column * column;
         const TPoint at{wish.X + column * step, wish.Y + row * step};
-        if ((!nearest || distance < least) && isFree(at)) nearest = at, least = distance;
+        if ((!nearest || distance < min) && isFree(at)) nearest = at, min = distance;
       }
     }
     if (nearest) return *nearest;
@@ -200,7 +200,7 @@ void TModularScene::ComputeContentBounds() {
   constexpr int beside = 40;
   int above = 0;
   for (const auto& [module, box] : boxes_) above = std::max(above, box->Overhang());
-  const TPoint margins{EdgeMargin() + DispMetrics().ScaleFloor(beside), std::min(EdgeMargin() + above, MostMarginY())};
+  const TPoint margins{EdgeMargin() + DispMetrics().ScaleFloor(beside), std::min(EdgeMargin() + above, MaxMarginY())};
   if (margins != TPoint{MarginX, MarginY}) {
     MarginX = margins.X;
     MarginY = margins.Y;

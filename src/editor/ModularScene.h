@@ -148,7 +148,7 @@ class TModularScene : public TPanZoomScene {
   int PortGap() const { return DispMetrics().ScaleFloor(2); }
   /// The distance at which the mouse catches a port or a wire. It is larger while the user drags a wire.
   int PortReach() const { return (DragMode() == dmWire ? 4 : 2) * PortSize(); }
-  int MostMarginY() { return ClientHeight() / 6 + EdgeMargin(); }  // limit of the margins above and below the content
+  int MaxMarginY() { return ClientHeight() / 6 + EdgeMargin(); }  // limit of the margins above and below the content
 
  protected:
   void ComputeContentBounds() override;

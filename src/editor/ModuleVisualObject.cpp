@@ -14,11 +14,11 @@ namespace meshlo {
 constexpr TPixel ProblemColor = 0xFFE04030;
 
 TPortGrid ComputePortGrid(int ports) {
-  constexpr int usualRows = 8, mostRows = 20, mostColumns = 4;
+  constexpr int usualRows = 8, maxRows = 20, maxColumns = 4;
   if (ports <= 5) return {ports, 1};
   const auto divided = [ports](int by) { return (ports + by - 1) / by; };
   int rows = usualRows;
-  while (divided(rows) > mostColumns) rows = (rows < mostRows ? rows : divided(mostColumns)) + 3;
+  while (divided(rows) > maxColumns) rows = (rows < maxRows ? rows : divided(maxColumns)) + 3;
   return {std::min(rows, ports), divided(rows)};
 }
 
@@ -179,7 +179,7 @@ TRect TModuleVisualObject::LayoutPorts() {
     const int centred = RoundToInt(Anchor().Y - static_cast<float>(step * (grid.Rows - 1)) * 0.5f) - line;
     portsTop_ = std::min(portsTop_, centred - half);
     // The user cannot scroll to anything above the margin.
-    const int top = std::max(centred, body.Top - scene.MostMarginY() + half);
+    const int top = std::max(centred, body.Top - scene.MaxMarginY() + half);
     for (std::size_t i = 0; i < count; ++i) {
       const int at = static_cast<int>(i);
       const TPoint anchor{left + at / grid.Rows * step, top + at % grid.Rows * step};

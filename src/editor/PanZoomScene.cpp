@@ -13,7 +13,7 @@ namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TPanZoomScene)
 
-constexpr float MostZoom = 10;
+constexpr float MaxZoom = 10;
 
 void TPanZoomScene::Create(TComponent* owner) {
   Super::Create(owner);
@@ -90,13 +90,13 @@ TRectF TPanZoomScene::VisibleSceneRect() {
                             static_cast<float>(r.Bottom)});
 }
 
-/// Returns the zoom range of each axis. Fitting is the largest zoom that shows all content. Least is the smaller of
+/// Returns the zoom range of each axis. Fitting is the largest zoom that shows all content. Min is the smaller of
 /// Fitting and 1. Items do not shrink with the zoom, so the room that the last items need is subtracted first.
 TPanZoomScene::TZoomRanges TPanZoomScene::ZoomRanges() {
   const TRect area = GetContentClientRect();
   const auto range = [&](float TPointF::*axis, int room, float TRectF::*end) {
     const auto whole = static_cast<float>(std::max(room, 1));
-    float fitting = MostZoom, first = Limit, last = 0;
+    float fitting = MaxZoom, first = Limit, last = 0;
     for (const auto& item : Items()) {
       const float at = item->Position().*axis, reach = item->Extent().*end - at;
       const float zoom = whole / (at + reach);
@@ -114,7 +114,7 @@ void TPanZoomScene::ZoomAt(TPointF point, TPointF factor) {
   const TZoomRanges ranges = ZoomRanges();
   // A zoom that is already outside the range can only come back, step by step.
   const auto zoomed = [](float zoom, float by, const TZoomRange& range) {
-    return std::clamp(zoom * by, std::min(zoom, range.Least), std::max(zoom, MostZoom));
+    return std::clamp(zoom * by, std::min(zoom, range.Min), std::max(zoom, MaxZoom));
   };
   const TRectF at{point.X, point.Y, point.X, point.Y};
   const TRectF before = ClientRectToScene(at);
@@ -169,14 +169,14 @@ void TPanZoomScene::ZoomToContent(bool animate) {
 
 void TPanZoomScene::BringContentIntoView() {
   const TZoomRanges ranges = ZoomRanges();
-  const TPointF apart = LeastZoomWithoutOverlap();
-  SetZoom(std::max(std::clamp(ZoomX(), ranges.X.Least, ranges.X.Fitting), std::min(apart.X, 1.f)),
-          std::max(std::clamp(ZoomY(), ranges.Y.Least, ranges.Y.Fitting), std::min(apart.Y, 1.f)));
+  const TPointF apart = MinZoomWithoutOverlap();
+  SetZoom(std::max(std::clamp(ZoomX(), ranges.X.Min, ranges.X.Fitting), std::min(apart.X, 1.f)),
+          std::max(std::clamp(ZoomY(), ranges.Y.Min, ranges.Y.Fitting), std::min(apart.Y, 1.f)));
   ScrollToXY(0, 0);
 }
 
 void TPanZoomScene::SeparateItems() {
-  const TPointF apart = LeastZoomWithoutOverlap();
+  const TPointF apart = MinZoomWithoutOverlap();
   if (apart.X <= ZoomX() && apart.Y <= ZoomY()) return;
   history_.Push(VisibleSceneRect());  // for ZoomBack
   ZoomAt({static_cast<float>(MarginX), static_cast<float>(MarginY)},
@@ -185,8 +185,8 @@ void TPanZoomScene::SeparateItems() {
 
 /// Returns the least zoom of each axis at which no items cover each other. For each pair it is enough if the items are
 /// apart along one axis; the axis that needs the smaller zoom is used.
-TPointF TPanZoomScene::LeastZoomWithoutOverlap() const {
-  constexpr float most = 2;  // items that need more were placed over each other
+TPointF TPanZoomScene::MinZoomWithoutOverlap() const {
+  constexpr float max = 2;  // items that need more were placed over each other
   const auto wireRoom = static_cast<float>(DispMetrics().ScaleFloor(12));
   struct TSpan {
     float At, From, To;
@@ -201,17 +201,17 @@ TPointF TPanZoomScene::LeastZoomWithoutOverlap() const {
   const auto down = [](const TSceneItem& item) {
     return TSpan{item.Position().Y, item.Extent().Top, item.Extent().Bottom};
   };
-  TPointF least;
+  TPointF min;
   for (const auto& one : Items()) {
     for (const auto& other : Items()) {
       if (one == other) break;
       const float x = needed(across(*one), across(*other)), y = needed(down(*one), down(*other));
-      if (std::min(x, y) > most) continue;
-      float& zoom = x < y ? least.X : least.Y;
+      if (std::min(x, y) > max) continue;
+      float& zoom = x < y ? min.X : min.Y;
       zoom = std::max(zoom, std::min(x, y));
     }
   }
-  return least;
+  return min;
 }
 
 void TPanZoomScene::ToggleZoomAll(bool toAll) {
@@ -273,12 +273,12 @@ void TPanZoomScene::ComputeContentBounds() {
 void TPanZoomScene::UpdateScrollRanges() {
   // Above a zoom of 1, leave room as if items grew with the zoom, so that what is under the mouse can stay there.
   const auto length = [&](float TPointF::*axis, float TRectF::*end, float zoom) {
-    float most = 0;
+    float max = 0;
     for (const auto& item : Items()) {
       const float at = item->Position().*axis;
-      most = std::max(most, at * zoom + (item->Extent().*end - at) * std::max(zoom, 1.f));
+      max = std::max(max, at * zoom + (item->Extent().*end - at) * std::max(zoom, 1.f));
     }
-    return RoundToInt(most);
+    return RoundToInt(max);
   };
   SetScrollMax(HorizontalAxis, 2 * MarginX + length(&TPointF::X, &TRectF::Right, ZoomX()));
   SetScrollMax(VerticalAxis, 2 * MarginY + length(&TPointF::Y, &TRectF::Bottom, ZoomY()));

@@ -86,13 +86,13 @@ class TPanZoomScene : public TScene {
 
  private:
   struct TZoomRange {
-    float Least, Fitting;  // Fitting is the largest zoom that shows all content
+    float Min, Fitting;  // Fitting is the largest zoom that shows all content
   };
   struct TZoomRanges {
     TZoomRange X, Y;
   };
   TZoomRanges ZoomRanges();
-  TPointF LeastZoomWithoutOverlap() const;
+  TPointF MinZoomWithoutOverlap() const;
   void ApplyVisibleRect(const TRectF& rect);
   void UpdateScrollRanges();
   /// Returns the area outside which a drag scrolls the view.

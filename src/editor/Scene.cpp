@@ -231,8 +231,8 @@ void TScene::RefreshContent() {
 }
 
 void TScene::SetZoom(float x, float y) {
-  constexpr float least = 1e-6f, most = 1e6f;
-  const auto usable = [](float zoom) { return std::abs(zoom) > least && std::abs(zoom) < most; };
+  constexpr float min = 1e-6f, max = 1e6f;
+  const auto usable = [](float zoom) { return std::abs(zoom) > min && std::abs(zoom) < max; };
   if (!usable(x) || !usable(y)) return;
   zoomX_ = x;
   zoomY_ = y;

@@ -12,8 +12,8 @@ namespace meshlo {
 namespace {
 
 constexpr int ColumnGap = 100, NodeGap = 12, EdgeGap = 8, Margin = 12;
-constexpr std::size_t MostIsolatedInLayer = 16;
-constexpr int MostCyclePasses = 30, MostOrderPasses = 21;
+constexpr std::size_t MaxIsolatedInLayer = 16;
+constexpr int MaxCyclePasses = 30, MaxOrderPasses = 21;
 
 }  // namespace
 
@@ -104,7 +104,7 @@ struct TSugiyamaLayout::TCycleSearch {
 
 void TSugiyamaLayout::BreakCycles() {
   for (int pass = 1; TCycleSearch(*this).Cycles > 0; ++pass) {
-    if (pass >= MostCyclePasses) throw Exception("Layout failed.");
+    if (pass >= MaxCyclePasses) throw Exception("Layout failed.");
   }
 }
 
@@ -181,7 +181,7 @@ void TSugiyamaLayout::FillLayers() {
   for (const int node : order_) {
     if (!At(node).Isolated()) continue;
     auto layer = std::ranges::min_element(layers_, {}, &TLayer::size);
-    if (layer == layers_.end() || layer->size() >= MostIsolatedInLayer) layer = layers_.insert(layers_.end(), TLayer());
+    if (layer == layers_.end() || layer->size() >= MaxIsolatedInLayer) layer = layers_.insert(layers_.end(), TLayer());
     layer->push_back(node);
   }
 }
@@ -204,7 +204,7 @@ void TSugiyamaLayout::OrderLayers() {
     const long crossings = CountCrossings();
     if (crossings < fewest) best = layers_, fewest = crossings;
   };
-  for (int pass = 0; pass < MostOrderPasses && fewest > 0; ++pass) {
+  for (int pass = 0; pass < MaxOrderPasses && fewest > 0; ++pass) {
     sweep(layers_.begin() + 1, layers_.end(), true);
     if (fewest > 0) sweep(layers_.rbegin() + 1, layers_.rend(), false);
   }
@@ -280,13 +280,13 @@ class TSugiyamaLayout::TLevels {
 
   void Solve() {
     constexpr int pulls = 40, pushesForEach = 5;
-    constexpr std::size_t mostSteps = 40'000'000;  // about a third of a second
+    constexpr std::size_t maxSteps = 40'000'000;  // about a third of a second
     constexpr double enough = 0.5;
     for (int pass = 0; pass < pulls; ++pass) {
       Pull(0.5 * (pulls - pass) / pulls);
       for (int i = 0; i < pushesForEach; ++i) Push();
     }
-    for (std::size_t steps = 0; steps < mostSteps && Push() >= enough; steps += pairs_.size()) {
+    for (std::size_t steps = 0; steps < maxSteps && Push() >= enough; steps += pairs_.size()) {
     }
   }
 
@@ -346,7 +346,7 @@ class TSugiyamaLayout::TLevels {
   /// Pushes apart everything that is too close. An edge moves with its ends, and a node leaves the edge on the nearer
   /// side. Returns the largest distance that was missing.
   double Push() {
-    double most = 0;
+    double max = 0;
     for (const TPair& pair : pairs_) {
       const double start = Of(pair.Start), end = Of(pair.End), level = Of(pair.Node);
       const double before = start + (end - start) * pair.RiseBefore, after = start + (end - start) * pair.RiseAfter;
@@ -355,14 +355,14 @@ class TSugiyamaLayout::TLevels {
       const bool below = !pair.IsEdge() || down < up;
       const double missing = below ? down : up;
       if (missing <= 0) continue;
-      most = std::max(most, missing);
+      max = std::max(max, missing);
       const double rise = (before > after) == below ? pair.RiseBefore : pair.RiseAfter, stay = 1 - rise;
       const double step = (below ? missing : -missing) / (1 + stay * stay + rise * rise);
       Of(pair.Node) += step;
       Of(pair.Start) -= step * stay;
       Of(pair.End) -= step * rise;
     }
-    return most;
+    return max;
   }
 
   TSugiyamaLayout& layout_;

@@ -15,8 +15,8 @@
 namespace meshlo {
 namespace {
 
-constexpr TPoint NoEditorSize{320, 64}, ProblemSize{420, 110}, LeastSizeableEditor{200, 100};
-constexpr int LeastWidth = 59, RolledUpWidth = 200;
+constexpr TPoint NoEditorSize{320, 64}, ProblemSize{420, 110}, MinSizeableEditor{200, 100};
+constexpr int MinWidth = 59, RolledUpWidth = 200;
 
 }  // namespace
 
@@ -70,8 +70,8 @@ void TWrapperPluginForm::ReadSizeLimits() {
   callback_->GetEditorSizeLimits(limits_, step_);
   if (!callback_->KnowsMinimumEditorSize() && limits_.MinWidth < limits_.MaxWidth &&
       limits_.MinHeight < limits_.MaxHeight) {
-    limits_.MinWidth = std::min(limits_.MinWidth, DispMetrics().ScaleFloor(LeastSizeableEditor.X));
-    limits_.MinHeight = std::min(limits_.MinHeight, DispMetrics().ScaleFloor(LeastSizeableEditor.Y));
+    limits_.MinWidth = std::min(limits_.MinWidth, DispMetrics().ScaleFloor(MinSizeableEditor.X));
+    limits_.MinHeight = std::min(limits_.MinHeight, DispMetrics().ScaleFloor(MinSizeableEditor.Y));
   }
   limits_.MinWidth = std::clamp(limits_.MinWidth, 0, Unlimited);
   limits_.MinHeight = std::clamp(limits_.MinHeight, 0, Unlimited);
@@ -108,9 +108,9 @@ void TWrapperPluginForm::FitToEditor() {
     }
     const TDispMetrics& metrics = DispMetrics();
     const TPoint around = SpaceAroundEditor();
-    const int least = metrics.ScaleFloor(LeastWidth);
-    SetSizeLimits({std::max(limits_.MinWidth + around.X, least), limits_.MinHeight + around.Y},
-                  {std::max(limits_.MaxWidth + around.X, least), limits_.MaxHeight + around.Y}, {step_.X, step_.Y});
+    const int min = metrics.ScaleFloor(MinWidth);
+    SetSizeLimits({std::max(limits_.MinWidth + around.X, min), limits_.MinHeight + around.Y},
+                  {std::max(limits_.MaxWidth + around.X, min), limits_.MaxHeight + around.Y}, {step_.X, step_.Y});
     SetRolledUpSize({metrics.ScaleFloor(RolledUpWidth), RolledUpHeight()});
     const bool hasEditor = IsEditorShown() && !IsSampleShown();
     const int width = hasEditor ? editor_->Width : limits_.MinWidth;
@@ -130,11 +130,11 @@ void TWrapperPluginForm::FitToEditor() {
 /// it was saved, or comes from a larger screen. It is maximised then, and the function returns true.
 bool TWrapperPluginForm::FitIntoScreen(TPoint size) {
   const TRect area = GetMonitor()->WorkAreaRect(), &frame = FrameMargins();
-  TPoint most{area.Width() - frame.Left - frame.Right, area.Height() - frame.Top - frame.Bottom};
-  const bool fillsScreen = CanBeMaximized() && size.X > most.X && size.Y > most.Y;
-  if (fillsScreen) most = {most.X * 3 / 4, most.Y * 3 / 4};  // the size after the user restores the window
-  SetInnerBoundsState(MaxInt, MaxInt, ClampInnerWidth(std::min(size.X, most.X)),
-                      ClampInnerHeight(std::min(size.Y, most.Y)));
+  TPoint max{area.Width() - frame.Left - frame.Right, area.Height() - frame.Top - frame.Bottom};
+  const bool fillsScreen = CanBeMaximized() && size.X > max.X && size.Y > max.Y;
+  if (fillsScreen) max = {max.X * 3 / 4, max.Y * 3 / 4};  // the size after the user restores the window
+  SetInnerBoundsState(MaxInt, MaxInt, ClampInnerWidth(std::min(size.X, max.X)),
+                      ClampInnerHeight(std::min(size.Y, max.Y)));
   if (fillsScreen) {
     SetBoundsRect(Screen->FitIntoWorkArea(BoundsRect()));
     SetMaximized(true);
@@ -154,8 +154,8 @@ void TWrapperPluginForm::FitEditor(TObject*) {
 
 /// Gives the editor the largest size that fits into the page.
 void TWrapperPluginForm::FillPage() {
-  const auto fit = [](int size, int least, int most, int step) {
-    return std::clamp(size - (size - least) % step, least, most);
+  const auto fit = [](int size, int min, int max, int step) {
+    return std::clamp(size - (size - min) % step, min, max);
   };
   const int width = fit(PluginSheet->Width(), limits_.MinWidth, limits_.MaxWidth, step_.X);
   const int height = fit(PluginSheet->Height(), limits_.MinHeight, limits_.MaxHeight, step_.Y);
@@ -201,11 +201,11 @@ void TWrapperPluginForm::LayOutCaptionButtons() {
                                        {MaxBtn, canMaximize},
                                        {CloseBtn, true}}};
   const auto wanted = std::ranges::count_if(buttons, &TPlace::Wanted);
-  const int least = metrics.ScaleFloor(128) - (hasPresets && wanted >= 5 ? side : 0);
+  const int min = metrics.ScaleFloor(128) - (hasPresets && wanted >= 5 ? side : 0);
   int right = NewCaption->Width() - metrics.ScaleFloor(1);
   for (int i = static_cast<int>(buttons.size()) - 1; i >= 0; --i) {
     const auto& [button, isWanted] = buttons[static_cast<std::size_t>(i)];
-    const bool fits = button == CloseBtn || Width() - (static_cast<int>(buttons.size()) - i) * side >= least;
+    const bool fits = button == CloseBtn || Width() - (static_cast<int>(buttons.size()) - i) * side >= min;
     button->SetVisible(isWanted && fits);
     if (!button->Visible()) continue;
     right -= button->Width();

@@ -25,7 +25,7 @@ inline constexpr StringView PresetFolderPrefix = u"VST - ";
 
 /// An audio or event bus of a plug-in.
 struct TBusDescription {
-  static constexpr std::size_t MostNameBytes = 63;
+  static constexpr std::size_t MaxNameBytes = 63;
   std::string Name;
   std::int32_t Channels = 2;
   bool ActiveByDefault = false;

@@ -162,7 +162,7 @@ void TGenericPlugin::ReadBuses(bool input) {
       generic::BusInfo info{};
       if (!list->GetBus(i, &info)) continue;
       info.Name[generic::TextSize - 1] = 0;
-      bus.Name = CutUtf8(info.Name, TBusDescription::MostNameBytes);
+      bus.Name = CutUtf8(info.Name, TBusDescription::MaxNameBytes);
       bus.Channels = std::clamp(info.Channels, 0, PluginLimit::Channels);
       bus.ActiveByDefault = (info.Flag == 1) == input;
     }

@@ -49,7 +49,7 @@ void TVanticPlugin::BuildPorts() {
     std::string name = ToUtf8(ItemText(ItemName::VoiceOutput, i));
     if (name.empty()) name = "Voice output " + std::to_string(i + 1);
     eventOutputs.push_back(
-        {std::string(CutUtf8(name, TBusDescription::MostNameBytes)), VoiceOutputChannels, i < activeVoiceOutputs});
+        {std::string(CutUtf8(name, TBusDescription::MaxNameBytes)), VoiceOutputChannels, i < activeVoiceOutputs});
   }
   if (!eventOutputs.empty()) PrepareOutputVoices();
   const std::scoped_lock lock(processLock_);

@@ -53,7 +53,7 @@ void TVST3Plugin::UpdateAudioBuses(bool input) {
                    {input ? u"input" : u"output", IntToText(i), IntToText(info.channelCount),
                     LowerCase(IntToHex(info.flags, 8)), IntToText(info.busType)}));
     const bool active = info.flags & kDefaultActive;
-    table.Buses.push_back({std::string(CutUtf8(ToUtf8(TextOf(info.name)), TBusDescription::MostNameBytes)),
+    table.Buses.push_back({std::string(CutUtf8(ToUtf8(TextOf(info.name)), TBusDescription::MaxNameBytes)),
                            std::clamp(info.channelCount, 0, PluginLimit::Channels), active});
     if (active) GuardedCall([&] { component_->activateBus(kAudio, direction, i, true); });
   }

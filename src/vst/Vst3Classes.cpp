@@ -11,7 +11,7 @@ namespace meshlo {
 using namespace vst3;
 
 std::vector<TVST3ClassInfo> ListVST3Classes(IPluginFactory* factory, IPluginFactory2* factory2) {
-  constexpr std::int32_t mostClasses = 16384;
+  constexpr std::int32_t maxClasses = 16384;
   std::vector<TVST3ClassInfo> classes;
   const auto add = [&](const auto& info, StringView category, StringView vendor) {
     if (TextOf(info.category) != u"Audio Module Class") return;
@@ -22,7 +22,7 @@ std::vector<TVST3ClassInfo> ListVST3Classes(IPluginFactory* factory, IPluginFact
                        TextOf(info.name), String(category), String(vendor)});
   };
   const auto factory3 = QueryInterface<IPluginFactory3>(factory);
-  const std::int32_t count = std::min(GuardedCall([&] { return factory->countClasses(); }), mostClasses);
+  const std::int32_t count = std::min(GuardedCall([&] { return factory->countClasses(); }), maxClasses);
   for (std::int32_t i = 0; i < count; ++i) {
     // Some modules describe their classes only in Unicode, and older ones only in 8-bit text.
     PClassInfoW unicode{};

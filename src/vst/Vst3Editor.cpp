@@ -163,12 +163,12 @@ void TVST3Editor::GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step
   }
   // The view adjusts a very small and a very large size to its own limits.
   constexpr std::int32_t largest = 16384;
-  ViewRect least{0, 0, 1, 1}, most{0, 0, largest, largest};
+  ViewRect min{0, 0, 1, 1}, max{0, 0, largest, largest};
   CallView([&](IPlugView& view) {
-    view.checkSizeConstraint(&least);
-    return view.checkSizeConstraint(&most);
+    view.checkSizeConstraint(&min);
+    return view.checkSizeConstraint(&max);
   });
-  limits = {WidthOf(least), HeightOf(least), WidthOf(most), HeightOf(most)};
+  limits = {WidthOf(min), HeightOf(min), WidthOf(max), HeightOf(max)};
 }
 
 bool TVST3Editor::HandleKey(bool isDown, const TPluginKeyEvent& event) {

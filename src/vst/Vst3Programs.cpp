@@ -17,9 +17,9 @@ namespace {
 /// Returns the unit to which the program list belongs. If the plug-in does not report it, returns the unit with the
 /// same index.
 std::int32_t UnitOfPrograms(IUnitInfo& units, std::int32_t listIndex, std::int32_t list) {
-  constexpr std::int32_t mostUnits = 4096;
+  constexpr std::int32_t maxUnits = 4096;
   UnitInfo unit{};
-  for (std::int32_t i = 0; i < std::min(units.getUnitCount(), mostUnits); ++i) {
+  for (std::int32_t i = 0; i < std::min(units.getUnitCount(), maxUnits); ++i) {
     if (units.getUnitInfo(i, unit) == kResultOk && unit.programListId == list) return unit.id;
   }
   unit = {};
@@ -38,15 +38,14 @@ String SanitizeFileName(StringView text) {
 }
 
 void TVST3Plugin::UpdatePrograms() {
-  constexpr std::int32_t mostLists = 1024, mostPrograms = PluginLimit::Programs;
+  constexpr std::int32_t maxLists = 1024, maxPrograms = PluginLimit::Programs;
   programs_.clear();
   const std::int32_t lists = unitInfo_ ? GuardedCall([&] { return unitInfo_->getProgramListCount(); }) : 0;
-  for (std::int32_t i = 0; i < std::min(lists, mostLists) && std::ssize(programs_) < mostPrograms; ++i) {
+  for (std::int32_t i = 0; i < std::min(lists, maxLists) && std::ssize(programs_) < maxPrograms; ++i) {
     ProgramListInfo list{};
     if (GuardedCall([&] { return unitInfo_->getProgramListInfo(i, list); }) != kResultOk) continue;
     const std::int32_t unit = GuardedCall([&] { return UnitOfPrograms(*unitInfo_.Get(), i, list.id); });
-    for (std::int32_t p = 0; p < std::min(list.programCount, mostPrograms); ++p)
-      programs_.push_back({unit, list.id, p});
+    for (std::int32_t p = 0; p < std::min(list.programCount, maxPrograms); ++p) programs_.push_back({unit, list.id, p});
   }
   ScanPresetFiles();
   ProgramCount = static_cast<std::int32_t>(programs_.size() + presetFiles_.size());

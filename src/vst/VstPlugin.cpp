@@ -33,11 +33,11 @@ String TitleCaseWords(String text) {
 }
 
 // Upper limits for the counts that a plug-in reports, because buffers and tables are allocated for them.
-constexpr std::int32_t MostPins = 1024, MostParams = 1 << 20, MostPrograms = 1 << 16;
+constexpr std::int32_t MaxPins = 1024, MaxParams = 1 << 20, MaxPrograms = 1 << 16;
 
 bool HasPlausibleCounts(const AEffect& effect) {
-  return std::max(effect.numInputs, effect.numOutputs) <= MostPins && effect.numParams <= MostParams &&
-         effect.numPrograms <= MostPrograms;
+  return std::max(effect.numInputs, effect.numOutputs) <= MaxPins && effect.numParams <= MaxParams &&
+         effect.numPrograms <= MaxPrograms;
 }
 
 }  // namespace
@@ -261,14 +261,14 @@ void TVSTPlugin::UpdatePluginInfo() {
 /// keeps the plug-in silent.
 int TVSTPlugin::CountPins(bool input) const {
   const std::int32_t pins = input ? effect_->numInputs : effect_->numOutputs;
-  return pins > MostPins ? input ? inputChannels_ : outputChannels_ : std::max(0, pins);
+  return pins > MaxPins ? input ? inputChannels_ : outputChannels_ : std::max(0, pins);
 }
 
-std::int32_t TVSTPlugin::CountParams() const { return std::clamp(effect_->numParams, 0, MostParams); }
-std::int32_t TVSTPlugin::CountPrograms() const { return std::clamp(effect_->numPrograms, 0, MostPrograms); }
+std::int32_t TVSTPlugin::CountParams() const { return std::clamp(effect_->numParams, 0, MaxParams); }
+std::int32_t TVSTPlugin::CountPrograms() const { return std::clamp(effect_->numPrograms, 0, MaxPrograms); }
 
 std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::int32_t opcode) {
-  constexpr std::size_t mostBytes = TBusDescription::MostNameBytes;
+  constexpr std::size_t maxBytes = TBusDescription::MaxNameBytes;
   std::vector<TBusDescription> buses;
   int openPairs = 0;
   for (std::int32_t pin = 0; pin < pins; ++pin) {
@@ -286,13 +286,13 @@ std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::i
       continue;
     }
     const VstPinProperties& properties = answer.Pin;
-    const std::string label(CutUtf8({properties.label, strnlen(properties.label, sizeof properties.label)}, mostBytes));
+    const std::string label(CutUtf8({properties.label, strnlen(properties.label, sizeof properties.label)}, maxBytes));
     // Some plug-ins report only the arrangement.
     const bool isStereo = properties.flags & kVstPinIsStereo || properties.arrangementType == kSpeakerArrStereo;
     if (!buses.empty() && openPairs == 1 && (buses.back().Channels == 2 || !isStereo)) {
       openPairs = 0;
       std::string& name = buses.back().Name;
-      if (name != label) name = CutUtf8(name + " / " + label, mostBytes);
+      if (name != label) name = CutUtf8(name + " / " + label, maxBytes);
     } else {
       buses.push_back({label, isStereo ? 2 : 1, (properties.flags & kVstPinIsActive) != 0});
       if (isStereo) ++openPairs;
@@ -343,8 +343,8 @@ void TVSTPlugin::Reset() {
 
 void TVSTPlugin::EnumShellPlugins() {
   if (!effect_ || ShellPlugins.Count() > 0) return;
-  constexpr int mostPlugins = 4096;  // a limit for libraries that repeat themselves
-  for (int i = 0; i < mostPlugins; ++i) {
+  constexpr int maxPlugins = 4096;  // a limit for libraries that repeat themselves
+  for (int i = 0; i < maxPlugins; ++i) {
     std::array<char, 1024> name{};
     const auto id = static_cast<std::uint32_t>(Dispatch(effShellGetNextPlugin, 0, 0, name.data()));
     if (!id || !name[0]) return;

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::intptr_t AllCategories = -1;
 // The limit for values in all programs together. No real bank has more, and this many are read within a second.
-constexpr std::int64_t MostValues = 1 << 22;
+constexpr std::int64_t MaxValues = 1 << 22;
 
 }  // namespace
 
@@ -123,7 +123,7 @@ String* TVSTPlugin::ListedName(int program) {
   return isListed ? &(*programNames_)[static_cast<std::size_t>(program)] : nullptr;
 }
 
-bool TVSTPlugin::CanReadAllValues() const { return std::int64_t{CountPrograms()} * CountParams() <= MostValues; }
+bool TVSTPlugin::CanReadAllValues() const { return std::int64_t{CountPrograms()} * CountParams() <= MaxValues; }
 
 void TVSTPlugin::SetChangedValues(std::span<const float> values, bool report) {
   for (int i = 0; i < CountParams() && static_cast<std::size_t>(i) < values.size(); ++i) {

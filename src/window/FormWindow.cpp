@@ -70,11 +70,11 @@ void TCustomForm::AdoptWindow(BridgeHandle window) {
     const auto limit = [](double value) { return value >= NoSizeLimit ? 0 : static_cast<int>(value); };
     return TPoint{limit(size.Width), limit(size.Height)};
   };
-  const TPoint least = limits(WindowProp::MinimumSize), most = limits(WindowProp::MaximumSize);
-  Constraints.SetMinWidth(least.X);
-  Constraints.SetMinHeight(least.Y);
-  Constraints.SetMaxWidth(most.X);
-  Constraints.SetMaxHeight(most.Y);
+  const TPoint min = limits(WindowProp::MinimumSize), max = limits(WindowProp::MaximumSize);
+  Constraints.SetMinWidth(min.X);
+  Constraints.SetMinHeight(min.Y);
+  Constraints.SetMaxWidth(max.X);
+  Constraints.SetMaxHeight(max.Y);
   windowState_ = static_cast<TWindowState>(ObjectGetPropInt(window, WindowProp::State));
   position_ = poDefault;  // keep the window where it is
   StoreBounds(ObjectGetPropRect(window, WindowProp::Frame));
@@ -303,9 +303,9 @@ void TCustomForm::DisplaysChanged() {
   if (area.Empty()) return;  // all monitors are off
   if (windowState_ == wsMaximized) return SetBoundsRect(area);
   // Do not shrink the window below its minimum size, which the editors of plug-ins need.
-  const BridgeSize least = ObjectGetPropSize(nativeWindow_, WindowProp::MinimumSize);
-  const int width = std::min(Width(), std::max(area.Width(), static_cast<int>(least.Width)));
-  const int height = std::min(Height(), std::max(area.Height(), static_cast<int>(least.Height)));
+  const BridgeSize min = ObjectGetPropSize(nativeWindow_, WindowProp::MinimumSize);
+  const int width = std::min(Width(), std::max(area.Width(), static_cast<int>(min.Width)));
+  const int height = std::min(Height(), std::max(area.Height(), static_cast<int>(min.Height)));
   SetBounds(std::max(area.Left, std::min(Left(), area.Right - width)),
             std::max(area.Top, std::min(Top(), area.Bottom - height)), width, height);
 }

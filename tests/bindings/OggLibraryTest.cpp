@@ -60,7 +60,7 @@ TEST(OggLibrary, LimitsTheLengthAndReportsProgress) {
 /// According to its header, a text in the file is a gigabyte long.
 TEST(OggLibrary, LimitsTheMemoryForDamagedFiles) {
   const TemporaryFolder folder;
-  constexpr std::int32_t claimed = 1 << 30, most = 1 << 28;
+  constexpr std::int32_t claimed = 1 << 30, max = 1 << 28;
   std::ofstream(folder.Path() / "claims.wav", std::ios::binary)
       << "RIFF" << Number(1000) << "WAVELIST" << Number(claimed + 12) << "INFOINAM" << Number(claimed) << "A tone";
   const auto peak = [] {
@@ -70,7 +70,7 @@ TEST(OggLibrary, LimitsTheMemoryForDamagedFiles) {
   };
   const auto before = peak();
   EXPECT_GT(LoadOggFile(folder.File(u"claims.wav"), 0, [](const OggSound&) { return 0; }), 0);
-  EXPECT_LT(peak() - before, most);
+  EXPECT_LT(peak() - before, max);
 }
 
 TEST(OggLibrary, RejectsOtherFiles) {

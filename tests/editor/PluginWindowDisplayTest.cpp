@@ -121,7 +121,7 @@ TEST_F(InstalledPluginWindow, ReportsAFixedSizeToTheWindowManager) {
   for (const bool rolledUp : {false, true, false}) {
     form.SetCaptionized(rolledUp);
     EXPECT_EQ(form.Height() < 40, rolledUp);
-    EXPECT_TRUE(RunUntil([&] { return LeastHeightOfWindow(form.Left() + 5, form.Top() + 5) == form.Height(); }));
+    EXPECT_TRUE(RunUntil([&] { return MinHeightOfWindow(form.Left() + 5, form.Top() + 5) == form.Height(); }));
   }
   graph_.Map.RemoveModule(&module);
 }

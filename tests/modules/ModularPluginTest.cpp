@@ -563,8 +563,8 @@ TEST_F(ModularPluginTest, PassesItsSampleToThePlugin) {
   tone.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
   const auto isLevel = [&] {
     const std::vector<float> block = Graph.Process(std::vector<float>(64));
-    const auto [least, most] = std::ranges::minmax(block);
-    return least > 0.01f && most - least < 0.001f * most;
+    const auto [min, max] = std::ranges::minmax(block);
+    return min > 0.01f && max - min < 0.001f * max;
   };
   EXPECT_FALSE(isLevel());
   EXPECT_TRUE(tone.LoadSampleFile(folder.File(u"level.wav")));

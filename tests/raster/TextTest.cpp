@@ -195,9 +195,9 @@ TEST_F(Text, ControlCodesHaveNoWidth) {
   EXPECT_EQ(Width(u"a\uE5A0b"), Width(u"ab"));
   const auto brightest = [&](StringView text) {
     Draw(text, TextNoAccelerator);
-    TPixel most = 0;
-    for (int i = 0; i < 200 * 100; ++i) most = std::max(most, image_->GetPixel(i % 200, i / 200) & 0xFF);
-    return most;
+    TPixel max = 0;
+    for (int i = 0; i < 200 * 100; ++i) max = std::max(max, image_->GetPixel(i % 200, i / 200) & 0xFF);
+    return max;
   };
   const TPixel full = brightest(u"HHH");
   EXPECT_EQ(brightest(u"\uE580HHH\uE5FF"), full / 2);

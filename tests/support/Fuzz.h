@@ -59,12 +59,12 @@ class Mutator {
 
 /// Calls `once` with new seeds until the time is up and it has been called at least `least` times, or until a check
 /// fails.
-inline void ForSeeds(unsigned least, const std::function<void(unsigned seed)>& once) {
+inline void ForSeeds(unsigned min, const std::function<void(unsigned seed)>& once) {
   const char* seconds = std::getenv("MESHLO_FUZZ_SECONDS");
   const auto end =
       std::chrono::steady_clock::now() + std::chrono::milliseconds(seconds ? std::atoi(seconds) * 1000 : 500);
   unsigned seed = 0;
-  while ((seed < least || std::chrono::steady_clock::now() < end) && !testing::Test::HasFailure()) once(++seed);
+  while ((seed < min || std::chrono::steady_clock::now() < end) && !testing::Test::HasFailure()) once(++seed);
   testing::Test::RecordProperty("rounds", static_cast<int>(seed));
 }
 

@@ -168,7 +168,7 @@ bool IsUtilityWindow(int x, int y) {
   return found;
 }
 
-int LeastHeightOfWindow(int x, int y) {
+int MinHeightOfWindow(int x, int y) {
   XSizeHints hints{};
   long supplied = 0;
   if (const Window window = WindowAt(x, y)) XGetWMNormalHints(Connection(), window, &hints, &supplied);

@@ -26,7 +26,7 @@ bool WindowBelongsTo(int x, int y, int ownerX, int ownerY);
 /// Returns whether the window at a point has the type of a utility window.
 bool IsUtilityWindow(int x, int y);
 /// Returns the minimum height that the window at a point has requested from the window manager.
-int LeastHeightOfWindow(int x, int y);
+int MinHeightOfWindow(int x, int y);
 /// Gives the keyboard focus to the window at a point, as a window manager does when the user clicks there.
 void FocusWindowAt(int x, int y);
 /// Drags a file to a point of the screen, as another program does. The drag ends when the returned thread is destroyed.

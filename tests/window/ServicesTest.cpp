@@ -464,12 +464,12 @@ TEST_F(WindowServices, FormsMoveOntoAnExistingMonitor) {
     EXPECT_EQ(form->BoundsRect(), (TRect{to.X, to.Y, to.X + 200, to.Y + 100}));
   }
   const int taller = area.Height() + 50;
-  for (const int least : {taller, 0}) {
-    ObjectSetPropSize(form->NativeWindow(), WindowProp::MinimumSize, 0, least);
+  for (const int min : {taller, 0}) {
+    ObjectSetPropSize(form->NativeWindow(), WindowProp::MinimumSize, 0, min);
     form->SetBounds(area.Left, 90, 200, taller);
     form->DisplaysChanged();
     EXPECT_EQ(form->BoundsRect(),
-              (TRect{area.Left, area.Top, area.Left + 200, area.Top + std::max(least, area.Height())}));
+              (TRect{area.Left, area.Top, area.Left + 200, area.Top + std::max(min, area.Height())}));
   }
   form->Free();
 }

@@ -211,9 +211,8 @@ void TQuickScroller::PaintBar(TDIB& image, const TRect& rect) {
     across = thickness / 2 - radius;
     SetAllCorners(info.Corners, BC_Rounded_Full);
   } else {
-    const float least = metrics.ScaleFloat(2);
-    across =
-        least > thickness * 0.41f ? least : std::min(thickness * 0.41f, (thickness - metrics.ScaleFloat(2.5f)) / 2);
+    const float min = metrics.ScaleFloat(2);
+    across = min > thickness * 0.41f ? min : std::min(thickness * 0.41f, (thickness - metrics.ScaleFloat(2.5f)) / 2);
     SetAllCorners(info.Corners, Vertical() ? BC_Drop_V : BC_Drop_H);
   }
   const float x = Vertical() ? across : along, y = Vertical() ? along : across;

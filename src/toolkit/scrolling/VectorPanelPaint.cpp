@@ -33,10 +33,10 @@ void TCustomVectorPanel::PaintBackground() {
   const float lit = style_ == psSoberFocus ? focus_ : 0;
   // The border line is darker than the colours on both sides, and becomes lighter while the panel glows.
   const auto part = [lit](int amount, float factor) { return RoundToInt((1 - factor * lit) * amount); };
-  constexpr int least = 50;
+  constexpr int min = 50;
   const TColor32 border = borderStyle_ == TQuickBorderStyle::bsOpaqueSingle
-                              ? ColorMatchLuminance(around, own, part(least, 2 / 3.f), part(borderDarken_, 2))
-                              : ColorMatchLuminance(own, around, part(borderDarken_, 2 / 3.f), part(least, 2));
+                              ? ColorMatchLuminance(around, own, part(min, 2 / 3.f), part(borderDarken_, 2))
+                              : ColorMatchLuminance(own, around, part(borderDarken_, 2 / 3.f), part(min, 2));
   const TPixel line = SwapRedBlueOpaque(border);
   if (!captionRect_.Empty()) PaintCaption(image, line);
   PaintBorder(image, line);
