@@ -99,8 +99,6 @@ XSyncCounter FindIdleTime(Display* display) {
   return idleTime;
 }
 
-bool TakesDrops(Display* display, Window window) { return !ReadProperty(display, window, "XdndAware").empty(); }
-
 }  // namespace
 
 bool CanReachX11() { return Connection() != nullptr; }
@@ -169,10 +167,15 @@ std::uintptr_t FindX11DropTarget(std::uintptr_t window, int x, int y) {
     Window next = None;
     int inX = 0, inY = 0;
     XTranslateCoordinates(display, DefaultRootWindow(display), inside, x, y, &inX, &inY, &next);
-    if (next != None && TakesDrops(display, next)) found = next;
+    if (next != None && X11DropVersion(next) > 0) found = next;
     inside = next;
   }
   return found;
+}
+
+long X11DropVersion(std::uintptr_t window) {
+  const auto version = ReadProperty(Connection(), window, "XdndAware");
+  return version.empty() ? 0 : version[0];
 }
 
 bool X11Composites() {

@@ -31,6 +31,8 @@ bool X11ListensToKeys(std::uintptr_t window);
 bool SendX11Key(std::uintptr_t window, bool down, std::uint32_t key, std::uint32_t modifiers);
 /// Returns the innermost window inside `window` that accepts drops at this point of the screen, or 0.
 std::uintptr_t FindX11DropTarget(std::uintptr_t window, int x, int y);
+/// Returns the version of the drag-and-drop protocol that the window supports, or 0 if it accepts no drops.
+long X11DropVersion(std::uintptr_t window);
 /// Returns whether a compositor is running. Without one, windows cannot be translucent.
 bool X11Composites();
 /// Returns whether a window manager is running, which keeps windows in front of their owners.

@@ -3,7 +3,10 @@
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 
+#include <algorithm>
 #include <utility>
+
+#include "bundle/cocoa/X11.h"
 
 namespace meshlo::cocoa {
 
@@ -13,7 +16,8 @@ X11Drop::X11Drop(std::uintptr_t target, int x, int y, std::string uris)
       uris_(std::move(uris)),
       source_(display_ ? XCreateSimpleWindow(display_, DefaultRootWindow(display_), 0, 0, 1, 1, 0, 0, 0) : None) {
   if (!display_) return;
-  constexpr long version = 5;
+  constexpr long newestVersion = 5;
+  const long version = std::min(newestVersion, X11DropVersion(target));  // some targets ignore newer versions
   XSetSelectionOwner(display_, AtomOf("XdndSelection"), source_, CurrentTime);
   Send("XdndEnter", version << 24, static_cast<long>(AtomOf("text/uri-list")));
   Send("XdndPosition", 0, x << 16 | y, CurrentTime, static_cast<long>(AtomOf("XdndActionCopy")));

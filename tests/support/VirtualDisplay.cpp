@@ -17,7 +17,8 @@
 
 namespace {
 
-constexpr int FirstKey = 8;  // added to the key codes of evdev
+constexpr int FirstKey = 8;      // added to the key codes of evdev
+constexpr long DropVersion = 3;  // of the drag-and-drop protocol, as foreign windows support it
 
 Display* Connection() {
   static Display* display = XOpenDisplay(nullptr);
@@ -114,9 +115,8 @@ void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32
   const auto w = static_cast<unsigned>(width), h = static_cast<unsigned>(height);
   const Window window = XCreateSimpleWindow(Connection(), parent, 0, 0, w, h, 0, 0, rgb);
   XSelectInput(Connection(), window, KeyPressMask);
-  const long dropVersion = 5;
   XChangeProperty(Connection(), window, XInternAtom(Connection(), "XdndAware", False), XA_ATOM, 32, PropModeReplace,
-                  reinterpret_cast<const unsigned char*>(&dropVersion), 1);
+                  reinterpret_cast<const unsigned char*>(&DropVersion), 1);
   XMapWindow(Connection(), window);
   XSync(Connection(), False);
 }
@@ -198,11 +198,13 @@ std::jthread DropFile(const std::string& uri, int x, int y) {
 }
 
 std::string TakeDroppedFiles() {
+  static bool isSupported = false;  // whether the source uses a version that foreign windows support
   std::string taken;
   while (XPending(Connection()) > 0) {
     XEvent event;
     XNextEvent(Connection(), &event);
-    if (IsDragMessage(event, "XdndPosition")) {
+    if (IsDragMessage(event, "XdndEnter")) isSupported = event.xclient.data.l[1] >> 24 <= DropVersion;
+    if (IsDragMessage(event, "XdndPosition") && isSupported) {
       const auto sender = static_cast<Window>(event.xclient.data.l[0]);
       SendDragMessage(Connection(), sender, "XdndStatus", event.xclient.window, 1);
     } else if (IsDragMessage(event, "XdndDrop")) {
