@@ -104,6 +104,7 @@ void Editor::SetSize(const QSize& size) {
   IgnoreX11Errors();  // again, because a plug-in's toolkit may have installed a handler that exits the process
   place_.setSize(size);
   FollowView();
+  ConfirmX11Embedding(native_->winId());  // the size is set again when the plug-in has opened its window
 }
 
 void Editor::FollowView() {

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <iterator>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -26,33 +27,37 @@ Display* WatchingConnection() {
 
 int IgnoreError(Display*, XErrorEvent*) { return 0; }
 
+struct Relatives {
+  Window Parent = None;
+  std::vector<Window> Children;  // the topmost first
+};
+
+/// Returns nothing if the window does not exist.
+Relatives RelativesOf(Display* display, Window window) {
+  Relatives found;
+  Window root = None, *children = nullptr;
+  unsigned count = 0;
+  if (!XQueryTree(display, window, &root, &found.Parent, &children, &count)) return {};
+  found.Children.assign(std::reverse_iterator(children + count), std::reverse_iterator(children));
+  if (children) XFree(children);
+  return found;
+}
+
 std::vector<std::uintptr_t> WithAncestors(Display* display, Window window) {
   std::vector<std::uintptr_t> chain;
-  while (window > PointerRoot) {
-    chain.push_back(window);
-    Window root = None, parent = None, *children = nullptr;
-    unsigned count = 0;
-    if (!XQueryTree(display, window, &root, &parent, &children, &count)) break;
-    if (children) XFree(children);
-    window = parent;
-  }
+  for (; window > PointerRoot; window = RelativesOf(display, window).Parent) chain.push_back(window);
   return chain;
 }
 
 /// Returns the topmost window inside `window` that listens to keys, or None.
 Window FindKeyListener(Display* display, Window window) {
-  Window root = None, parent = None, *children = nullptr;
-  unsigned count = 0;
-  if (!XQueryTree(display, window, &root, &parent, &children, &count)) return None;
-  Window found = None;
-  while (count > 0 && found == None) {  // the topmost first
-    const Window child = children[--count];
+  for (const Window child : RelativesOf(display, window).Children) {
     XWindowAttributes attributes{};
     if (!XGetWindowAttributes(display, child, &attributes) || attributes.map_state != IsViewable) continue;
-    found = attributes.all_event_masks & KeyPressMask ? child : FindKeyListener(display, child);
+    const Window found = attributes.all_event_masks & KeyPressMask ? child : FindKeyListener(display, child);
+    if (found != None) return found;
   }
-  if (children) XFree(children);
-  return found;
+  return None;
 }
 
 /// Returns the values of a 32-bit property. Empty if the window does not have the property.
@@ -220,6 +225,26 @@ void SetX11Background(std::uintptr_t window, std::uint32_t rgb) {
   if (!display) return;
   XSetWindowBackground(display, window, rgb & 0xFFFFFF);
   XClearWindow(display, window);
+  XFlush(display);
+}
+
+void ConfirmX11Embedding(std::uintptr_t window) {
+  Display* display = Connection();
+  if (!display) return;
+  for (const Window child : RelativesOf(display, window).Children) {
+    XWindowAttributes attributes{};
+    if (!XGetWindowAttributes(display, child, &attributes) || attributes.map_state != IsUnmapped) continue;
+    if (ReadProperty(display, child, "_XEMBED_INFO").empty()) continue;
+    constexpr long embeddedNotify = 0;
+    XEvent event{};
+    event.xclient.type = ClientMessage;
+    event.xclient.window = child;
+    event.xclient.message_type = XInternAtom(display, "_XEMBED", False);
+    event.xclient.format = 32;
+    event.xclient.data.l[1] = embeddedNotify;
+    event.xclient.data.l[3] = static_cast<long>(window);
+    XSendEvent(display, child, False, NoEventMask, &event);
+  }
   XFlush(display);
 }
 

@@ -44,6 +44,9 @@ struct X11Area {
 X11Area WithoutX11Panels(X11Area monitor);
 /// Sets the colour that the window shows until something is painted in it.
 void SetX11Background(std::uintptr_t window, std::uint32_t rgb);
+/// Notifies the hidden windows inside this one that they are embedded, as the XEmbed protocol requires. Some plug-ins
+/// show their window only then.
+void ConfirmX11Embedding(std::uintptr_t window);
 /// While the window is shown, sends it all mouse events outside of Qt's windows. Other programs' windows, title bars
 /// and the desktop do not receive them.
 void GrabX11Pointer(Display* qtDisplay, std::uintptr_t window);

@@ -164,6 +164,19 @@ TEST_F(CocoaDisplay, EmbedsAForeignWindowThatFollowsItsView) {
   EXPECT_EQ(CreateVstWindow(nullptr, true, 10, 10), nullptr);
 }
 
+TEST_F(CocoaDisplay, ShowsForeignWindowsThatWaitForTheirParent) {
+  TestWindow window(app_, {100, 100, 300, 200});
+  window.Show();
+  const VstWindow editor = CreateVstWindow(window.Root, true, 50, 50);
+  OpenWaitingForeignWindow(reinterpret_cast<std::uintptr_t>(editor), 50, 50, 0xC0FFEE);
+  SetVstWindowSize(editor, 50, 50);
+  EXPECT_TRUE(RunUntil([&] {
+    ShowEmbeddedWindows();
+    return ScreenPixel(120, 120) == 0xC0FFEE;
+  }));
+  CloseVstWindow(editor);
+}
+
 TEST_F(CocoaDisplay, TranslatesKeysToThoseOfAMacKeyboard) {
   TestWindow window(app_, {100, 100, 300, 200});
   EventLog events(window.Window);

@@ -45,7 +45,7 @@ void SendDragMessage(Display* display, Window to, const char* message, Window fr
   XFlush(display);
 }
 
-bool IsDragMessage(const XEvent& event, const char* message) {
+bool IsClientMessage(const XEvent& event, const char* message) {
   return event.type == ClientMessage &&
          event.xclient.message_type == XInternAtom(event.xclient.display, message, False);
 }
@@ -121,6 +121,24 @@ void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32
   XSync(Connection(), False);
 }
 
+void OpenWaitingForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb) {
+  const auto w = static_cast<unsigned>(width), h = static_cast<unsigned>(height);
+  const Window window = XCreateSimpleWindow(Connection(), parent, 0, 0, w, h, 0, 0, rgb);
+  const Atom info = XInternAtom(Connection(), "_XEMBED_INFO", False);
+  const long versionAndFlags[] = {0, 1};
+  XChangeProperty(Connection(), window, info, info, 32, PropModeReplace,
+                  reinterpret_cast<const unsigned char*>(versionAndFlags), 2);
+  XSync(Connection(), False);
+}
+
+void ShowEmbeddedWindows() {
+  for (XEvent event; XCheckTypedEvent(Connection(), ClientMessage, &event);) {
+    const bool isEmbedded = IsClientMessage(event, "_XEMBED") && event.xclient.data.l[1] == 0;
+    if (isEmbedded) XMapWindow(Connection(), event.xclient.window);
+  }
+  XFlush(Connection());
+}
+
 void OpenForeignDialog(int x, int y, int ownerX, int ownerY) {
   const Window root = DefaultRootWindow(Connection());
   Window owner = root;
@@ -190,7 +208,7 @@ std::jthread DropFile(const std::string& uri, int x, int y) {
       XEvent event;
       XNextEvent(display, &event);
       if (event.type == SelectionRequest) GiveSelection(event.xselectionrequest, uri);
-      if (IsDragMessage(event, "XdndStatus") && event.xclient.data.l[1] & 1)
+      if (IsClientMessage(event, "XdndStatus") && event.xclient.data.l[1] & 1)
         SendDragMessage(display, target, "XdndDrop", source);
     }
     XCloseDisplay(display);
@@ -203,11 +221,11 @@ std::string TakeDroppedFiles() {
   while (XPending(Connection()) > 0) {
     XEvent event;
     XNextEvent(Connection(), &event);
-    if (IsDragMessage(event, "XdndEnter")) isSupported = event.xclient.data.l[1] >> 24 <= DropVersion;
-    if (IsDragMessage(event, "XdndPosition") && isSupported) {
+    if (IsClientMessage(event, "XdndEnter")) isSupported = event.xclient.data.l[1] >> 24 <= DropVersion;
+    if (IsClientMessage(event, "XdndPosition") && isSupported) {
       const auto sender = static_cast<Window>(event.xclient.data.l[0]);
       SendDragMessage(Connection(), sender, "XdndStatus", event.xclient.window, 1);
-    } else if (IsDragMessage(event, "XdndDrop")) {
+    } else if (IsClientMessage(event, "XdndDrop")) {
       const auto name = [](const char* text) { return XInternAtom(Connection(), text, False); };
       XConvertSelection(Connection(), name("XdndSelection"), name("text/uri-list"), name("DROPPED"),
                         event.xclient.window, CurrentTime);

@@ -16,6 +16,9 @@ void SetDotsPerInch(int value);
 std::uint32_t ScreenPixel(int x, int y);
 /// Opens a window like one of another program, in the top left corner of `parent`. It is filled with one colour.
 void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb);
+/// Opens such a window, but hidden until ShowEmbeddedWindows finds a message that its parent has embedded it.
+void OpenWaitingForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb);
+void ShowEmbeddedWindows();
 /// Opens a dialog like one of another program. Its owner is the innermost window at the second point of the screen.
 void OpenForeignDialog(int x, int y, int ownerX, int ownerY);
 /// Announces a panel at the bottom of the screen, as a window manager does.
