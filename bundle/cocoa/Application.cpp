@@ -111,6 +111,9 @@ void CreateApplication() {
   const TemporaryVariable scaling("QT_ENABLE_HIGHDPI_SCALING", "0");
   const TemporaryVariable scale(ScaleVariable, "1"), screenScales(ScreenScalesVariable, "");
   const TemporaryVariable openGl("QT_XCB_GL_INTEGRATION", "none");
+  // Some plug-ins run GLib's main loop in a call from the host. If Qt used the same loop, the program would process
+  // events during that call, and could delete the plug-in.
+  const TemporaryVariable ownLoop("QT_NO_GLIB", "1");
   // Qt changes the locale of the whole process, so it is restored below.
   const std::string locale = std::setlocale(LC_ALL, nullptr);
   // Only errors are printed: on a server, Qt also warns about missing folders of the user.

@@ -1,6 +1,5 @@
 #include "vst/VstPluginEditor.h"
 
-#include "platform/Clock.h"
 #include "vst/VstPlugin.h"
 
 namespace meshlo {
@@ -14,8 +13,6 @@ constexpr int ProvisionalWidth = 400;
 constexpr int ProvisionalHeight = 300;
 /// Most editors draw and handle events only when they are called.
 constexpr int IdleInterval = 25;  // milliseconds
-/// Some editors start to draw on a thread of their own, and end the process if they are closed during that.
-constexpr double FirstDrawing = 0.1;  // seconds
 
 }  // namespace
 
@@ -28,7 +25,6 @@ void TVSTPluginEditor::Open(TViewHandle parent, int x, int y) {
   try {
     plugin_.Dispatch(effEditOpen, 0, 0, panel_.Id());
     IsOpen = true;
-    openedAt_ = GetPerformanceSeconds();
     StartTimer();
     UpdateSize();
     plugin_.Dispatch(effSetEditKnobMode, 0, kLinearMode);
@@ -39,6 +35,7 @@ void TVSTPluginEditor::Open(TViewHandle parent, int x, int y) {
   }
   if (Width > 0 && Height > 0) {
     panel_.SetSize(Width, Height);
+    Idle();  // Some editors draw on a thread of their own until this call, and crash if they are closed before it.
   } else {
     Close();
   }
@@ -59,11 +56,6 @@ void TVSTPluginEditor::HandleTimer(TEventData& event) {
 }
 
 void TVSTPluginEditor::Close() {
-  // The editor needs these calls to finish drawing. If one fails, Idle removes the timer, which ends the loop.
-  while (timer_ && !plugin_.HasFailed() && GetPerformanceSeconds() < openedAt_ + FirstDrawing) {
-    Idle();
-    Sleep(5);
-  }
   StopTimer();
   if (IsOpen) {
     IsOpen = false;

@@ -28,7 +28,6 @@ class TVSTPluginEditor final : public TBaseAudioPluginEditor {
   TVSTPlugin& plugin_;
   TVSTPanel panel_;
   BridgeHandle timer_ = nullptr;
-  double openedAt_ = 0;  // from GetPerformanceSeconds
 };
 
 }  // namespace meshlo

@@ -5,7 +5,6 @@
 #include "editor/WrapperWindow.h"
 #include "hosting/PluginKinds.h"
 #include "modules/VanticPluginEditor.h"
-#include "platform/Clock.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
 #include "support/DisplayFixture.h"
 #include "support/GraphModules.h"
@@ -126,20 +125,18 @@ TEST_F(InstalledPluginWindow, ReportsAFixedSizeToTheWindowManager) {
   graph_.Map.RemoveModule(&module);
 }
 
-TEST_F(InstalledPluginWindow, GivesItsEditorTimeForTheFirstDrawing) {
+TEST_F(InstalledPluginWindow, CallsItsEditorBeforeItCanBeClosed) {
   const String path = ToUtf16(TestPluginsDir() + "/Vst2Probe.so");
   const LibraryHandle library = LoadLibrary(path);
   Vst2Probe& probe = *Entry<GetVst2Probe>(library, "GetProbe")();
   probe = {};
   probe.HasEditor = true;
   TModularPlugin& module = Add(PluginKind::Vst2Effect, path.c_str());
-  const double start = GetPerformanceSeconds();
   module.ShowEditor(EditorMode::Show);
   ASSERT_EQ(Windows().size(), 1u);
   Windows().front()->Close();
-  EXPECT_GE(GetPerformanceSeconds() - start, 0.1);
   const auto calls = [&](int opcode) { return std::ranges::count(probe.Calls, std::to_string(opcode) + " 0 0"); };
-  EXPECT_GT(calls(vst2::effEditIdle), 0) << "the editor draws only in this call";
+  EXPECT_GT(calls(vst2::effEditIdle), 0) << "some editors crash if they are closed without it";
   EXPECT_EQ(calls(vst2::effEditClose), 1);
 
   probe.CrashWhenIdle = true;

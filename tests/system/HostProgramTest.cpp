@@ -181,7 +181,6 @@ TEST_F(HostProgramTest, KeepsUnsavedWorkHoweverTheEditorExits) {
       {"idle:hang", "kill -TERM $editor", 1, "The editor did not respond." + kept},
       {"render:hang", "kill -TERM $first", 1, "A plug-in kept the editor from closing." + kept},
       {"render:thread", "", 1, crash},
-      {"render:event", "", 1, crash},
       {"render:free", "", 1, crash},
       {"render:end", "", 1, "The editor closed unexpectedly: a plug-in ended it"},
   };

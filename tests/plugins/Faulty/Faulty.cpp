@@ -1,4 +1,3 @@
-#include <dlfcn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -14,9 +13,9 @@
 // "render".
 // Calls: create, message, idle, save, load, param, render, voice, destroy, and exit (of the process).
 // Faults: write (to address 0), throw, divide (by 0), instruction (an invalid one), free (the same memory twice),
-// thread (a new thread aborts), event (an event handler of GLib aborts), signal (sends SIGTERM to the process), deaf
-// (ignores SIGTERM from then on), end (exits the process), child (waits for a child process that calls exit()), hang
-// (never returns), folder (changes the current folder).
+// thread (a new thread aborts), signal (sends SIGTERM to the process), deaf (ignores SIGTERM from then on), end (exits
+// the process), child (waits for a child process that calls exit()), hang (never returns), folder (changes the current
+// folder).
 // If "locked" follows the fault, the plug-in holds two locks of the host when it fails.
 
 namespace {
@@ -36,11 +35,6 @@ using namespace meshlo;
   volatile int zero = 0;
   if (fault.starts_with("write")) *reinterpret_cast<volatile int*>(zero) = 1;
   if (fault.starts_with("thread")) std::thread([] { std::abort(); }).detach();
-  if (fault.starts_with("event")) {
-    void* const glib = ::dlopen("libglib-2.0.so.0", RTLD_NOW);
-    auto* const add = reinterpret_cast<unsigned (*)(int (*)(void*), void*)>(::dlsym(glib, "g_idle_add"));
-    add([](void*) -> int { std::abort(); }, nullptr);
-  }
   if (fault.starts_with("throw")) throw std::runtime_error("Faulty does not like this call");
   if (fault.starts_with("divide")) zero = 100 / zero;
   if (fault.starts_with("instruction")) __builtin_trap();
