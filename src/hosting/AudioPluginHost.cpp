@@ -1,9 +1,12 @@
 #include "hosting/AudioPluginHost.h"
 
+#include "bindings/CocoaBridge.h"
+
 namespace meshlo {
 
 const THostInfo& TAudioPluginHostIf::GetHostInfo() {
-  static constexpr THostInfo info;
+  static THostInfo info;
+  if (Cocoa.QNBackingscale) info.DisplayScale = static_cast<float>(Cocoa.QNBackingscale());
   return info;
 }
 

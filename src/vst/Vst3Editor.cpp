@@ -83,9 +83,6 @@ bool TVST3Editor::CreateView() {
     view_.Reset();
     return false;
   }
-  if (const auto scaling = view_.Query<IPlugViewContentScaleSupport>()) {
-    TryGuardedCall([&] { scaling->setContentScaleFactor(plugin_.Host().GetHostInfo().DisplayScale); });
-  }
   CallView([&](IPlugView& view) { return view.setFrame(frame_.get()); });
   return true;
 }
@@ -104,6 +101,10 @@ void TVST3Editor::Open(TViewHandle parent, int x, int y) {
   panel_.SetSize(std::max(Width, 1), std::max(Height, 1));
   IsOpen = CallView([&](IPlugView& view) { return view.attached(panel_.Id(), PlatformType); }) == kResultOk;
   if (IsOpen) {
+    // Some views accept the scale before they are attached, but then open at a size that does not match it.
+    if (const auto scaling = view_.Query<IPlugViewContentScaleSupport>()) {
+      TryGuardedCall([&] { scaling->setContentScaleFactor(plugin_.Host().GetHostInfo().DisplayScale); });
+    }
     UpdateSize();
     panel_.SetSize(Width, Height);
   } else {

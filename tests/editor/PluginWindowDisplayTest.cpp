@@ -95,6 +95,15 @@ TEST_F(InstalledPluginWindow, ShowsEditorsOfBothFormats) {
   EXPECT_TRUE(Windows().empty());
 }
 
+TEST_F(InstalledPluginWindow, ShowsEditorsAtTheScaleOfTheDisplay) {
+  setenv("QT_SCALE_FACTOR", "2", 1);
+  TModularPlugin& module = Add(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so");
+  module.ShowEditor(EditorMode::Show);
+  ASSERT_EQ(Windows().size(), 1u);
+  EXPECT_EQ(Windows().front()->EditorArea->Width(), 2 * 561);
+  graph_.Map.RemoveModule(&module);
+}
+
 TEST_F(InstalledPluginWindow, KeepsItsPlaceWhenHiddenWhileRolledUp) {
   TModularPlugin& module = Add(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so");
   module.ShowEditor(EditorMode::Show);
