@@ -252,6 +252,7 @@ void TVST3Plugin::RestoreChanges(std::span<const std::byte> chunk) {
     ParameterInfo info;
     if (std::isfinite(value) && FindParam(ParamIndexOf(id), info)) QueueParamChange(id, 0, value);
   }
+  FlushEditorParams();
 }
 
 /// Restores the state of a VST 2 plug-in without chunks, which consists of parameter values. The VST 3 version has the

@@ -75,7 +75,6 @@ class Instance {
     plugin_->NoteOff({.Key = 60});
     return sound;
   }
-  void RenderSilence() { Render(Sound(Frames * 2)); }
 
  private:
   Sound Render(const Sound& source) {
@@ -143,16 +142,12 @@ std::string CheckInstances(std::int32_t kind, const String& path, const std::vec
   for (int i = 0; i < first->ParamCount; i += 3) {
     first->SetParamValue(i, 0.5f * first->GetParamValue(i) + 0.2f, false, false);
   }
-  // Without the wrapper, only the plug-in's own state is saved, and plug-ins accept new values only with a block.
-  if (!isWrapped) {
-    for (auto* instance : {&first, &second, &third}) instance->RenderSilence();
-  }
   first->Idle();
   const std::vector<std::byte> state = first.Save();
   second.Load(state);
   third.Load(state);
   // The wrapper saves parameter values beside the plug-in's own state, which may round them.
-  for (int i = 0; isWrapped && i < first->ParamCount; ++i) {
+  for (int i = 0; isWrapped && i < std::ssize(isSetting); ++i) {
     if (!isSetting[static_cast<std::size_t>(i)]) continue;
     if (std::abs(first->GetParamValue(i) - second->GetParamValue(i)) > 1e-3f) {
       return "restores parameter " + std::to_string(i) + " \"" + ToUtf8(first->GetParamName(i)) + "\" as " +
