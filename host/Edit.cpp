@@ -172,13 +172,16 @@ void RunEditor(Options options, Keeper& keeper, std::vector<std::string>& messag
     return;
   }
   Project project(session, services.Window(), keeper);
-  if (isUnsavedWork || IsUnsaved(options)) {
+  if (isUnsavedWork) {
+    PlayOneBlock(session, options.Block);
+    project.KeepCopy();
+    keeper.ReportOpened(options.State);
+  } else if (IsUnsaved(options)) {
     project.KeepCopy();
   } else {
     PlayOneBlock(session, options.Block);
     session.SetUnchanged();
   }
-  if (isUnsavedWork) keeper.ReportOpened(options.State);
   const Playback playback(session, options.Block);
   MainQueue::Queue([shown = std::exchange(messages, {})] { ShowMessages(shown); });
   Cocoa.QNApplicationRun(Application->Handle());

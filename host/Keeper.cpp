@@ -234,7 +234,7 @@ int Watch::Conclude(int status) {
   if (!isNormal) report(Reason(status));
   if (!unsaved_.empty()) report("Your unsaved work is in \"" + unsaved_ + "\".");
   if (unsaved_.starts_with(MemoryFolder)) {
-    report("The disk is full, so that file is in memory. Make room, open the project again, and save it.");
+    report("That is in memory, because the disk is full. Make room and save the project before you log out.");
   }
   if (!error_.empty()) {
     report("Your latest work could not be saved. " + error_);

@@ -51,10 +51,10 @@ std::string TimeText(std::time_t time) {
 }
 
 /// Locks a file until the process ends or closes the handle that is returned. Returns nothing if another process has
-/// the lock. Where a disk has no locks, every attempt succeeds.
+/// the lock, or if the file cannot be read. Where a disk has no locks, every attempt succeeds.
 std::optional<int> Lock(const std::string& path) {
   const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  if (::flock(file, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return file;
+  if (file >= 0 && (::flock(file, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK)) return file;
   ::close(file);
   return {};
 }
@@ -62,10 +62,10 @@ std::optional<int> Lock(const std::string& path) {
 }  // namespace
 
 bool OfferUnsavedWork(Options& options) {
-  const std::time_t saved = FileDateTime(ToUtf16(options.Save));
   for (const auto& [time, unsaved] : FindUnsavedWork(options.Save)) {
     const std::optional<int> lock = Lock(unsaved);
     if (!lock) continue;  // open in another window
+    const std::time_t saved = FileDateTime(ToUtf16(options.Save));
     std::string text = "There is unsaved work from " + TimeText(time) + ", in \"" + FileName(unsaved) + "\". ";
     if (saved != 0)
       text += "The project was saved "s + (time < saved ? "after" : "before") + " that, at " + TimeText(saved) + ".";

@@ -51,9 +51,9 @@ void ProjectFile::Save(std::span<const std::byte> state) {
   String path = ToUtf16(Path);
   const String unique = MakeUniqueFileName(path);
   if (found != 0 && found != content_) {
-    path = unique;
+    path = unique;  // rule 2
   } else if (found != 0 && !isOwnVersion_) {
-    CopyFileOverwrite(path, unique, false);
+    CopyFileOverwrite(path, unique, false);  // rule 5
     MoveToTrash(unique);
   }
   ReplaceFile(path, state, NameMatch::Exact);
@@ -70,7 +70,7 @@ std::string WriteUnsavedWork(const std::string& project, std::span<const std::by
     // Creates the file first, so that two programs that exit at the same time never choose the same name.
     do {
       path = MakeUniqueFileName(ToUtf16(first));
-      file = ::open(ToUtf8(path).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+      file = ::open(ToUtf8(path).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     } while (file < 0 && errno == EEXIST);
     ::close(file);
     try {
