@@ -83,8 +83,12 @@ bool TVST3Editor::CreateView() {
     view_.Reset();
     return false;
   }
-  CallView([&](IPlugView& view) { return view.setFrame(frame_.get()); });
   return true;
+}
+
+void TVST3Editor::SetScale(float factor) {
+  if (const auto scaling = view_.Query<IPlugViewContentScaleSupport>())
+    TryGuardedCall([&] { scaling->setContentScaleFactor(factor); });
 }
 
 void TVST3Editor::ReleaseView() {
@@ -97,14 +101,20 @@ void TVST3Editor::Open(TViewHandle parent, int x, int y) {
   TBaseAudioPluginEditor::Open(parent, x, y);
   if (!panel_.Open(parent)) return;
   if (!CreateView()) return panel_.Close();
+  // Some views paint their contents in the wrong places unless they know the scale before they are attached. Views
+  // whose size does not follow it yet get it afterwards, because some of them would show only a part of their contents.
+  const float scale = plugin_.Host().GetHostInfo().DisplayScale;
   UpdateSize();
+  const int unscaledWidth = Width;
+  SetScale(scale);
+  UpdateSize();
+  const bool isScaled = Width != unscaledWidth;
+  if (!isScaled) SetScale(1);
+  CallView([&](IPlugView& view) { return view.setFrame(frame_.get()); });
   panel_.SetSize(std::max(Width, 1), std::max(Height, 1));
   IsOpen = CallView([&](IPlugView& view) { return view.attached(panel_.Id(), PlatformType); }) == kResultOk;
   if (IsOpen) {
-    // Some views accept the scale before they are attached, but then open at a size that does not match it.
-    if (const auto scaling = view_.Query<IPlugViewContentScaleSupport>()) {
-      TryGuardedCall([&] { scaling->setContentScaleFactor(plugin_.Host().GetHostInfo().DisplayScale); });
-    }
+    if (!isScaled) SetScale(scale);
     UpdateSize();
     panel_.SetSize(Width, Height);
   } else {

@@ -45,6 +45,7 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
  private:
   bool CreateView();
   void ReleaseView();
+  void SetScale(float factor);
   void UpdateSize();
   /// Calls the view. Returns an error if there is no view, the plug-in has failed, or this call fails.
   template <class Function>
