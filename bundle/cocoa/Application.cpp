@@ -2,6 +2,7 @@
 
 #include <QAbstractEventDispatcher>
 #include <QApplication>
+#include <QDir>
 #include <QFont>
 #include <QIcon>
 #include <QPainter>
@@ -15,6 +16,7 @@
 #include <string>
 #include <vector>
 
+#include "bundle/cocoa/Dialogs.h"
 #include "bundle/cocoa/KeyWindow.h"
 #include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/Window.h"
@@ -98,6 +100,7 @@ void OnQtShutdown() {
 }
 
 void CreateApplication() {
+  DialogFolder = QDir::currentPath();
   // Qt exits the process if it cannot connect to a display, so this is checked first.
   const QByteArray requested = qgetenv("QT_QPA_PLATFORM");
   const bool offscreen = requested == "offscreen" || !CanReachX11();

@@ -200,7 +200,8 @@ void FitColumns(QFileDialog& dialog) {
 }
 
 std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
-  FileDialog dialog(nullptr, FromBridge(panel.Title), FromBridge(panel.Folder));
+  const QString folder = FromBridge(panel.Folder);
+  FileDialog dialog(nullptr, FromBridge(panel.Title), folder.isEmpty() ? DialogFolder : folder);
   dialog.setOption(QFileDialog::DontUseNativeDialog);
   dialog.resize((QSizeF(720, 460) * PixelDensity()).toSize());
   dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
@@ -229,6 +230,7 @@ std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
   }
   FitColumns(dialog);
   if (RunDialog(dialog, nullptr) != QDialog::Accepted) return std::nullopt;
+  DialogFolder = dialog.directory().path();
   PanelAnswer answer{dialog.selectedFiles(), selectedType()};
   // If the user has typed another extension of the same group, the file gets that type.
   const QString written = QFileInfo(answer.Files.value(0)).suffix().toLower();
@@ -253,6 +255,8 @@ std::int32_t RunPanel(BridgePanel& panel, bool save) {
 }
 
 }  // namespace
+
+QString DialogFolder;
 
 void AttachTo(QWidget& dialog, BridgeHandle window) {
   Window* owner = FindAs<Window>(window);

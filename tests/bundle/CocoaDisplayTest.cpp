@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <random>
 
 #include "bindings/DragDrop.h"
@@ -361,6 +362,26 @@ TEST_F(CocoaDisplay, DialogsTakeTheButtonReleaseAndReturnDeclinesAWarning) {
   EXPECT_EQ(Cocoa.QNRunAlert(window.Window, text.get(), nullptr, AlertType::Warning, buttons, nullptr),
             AlertAnswer::No);
   EXPECT_EQ(held, 0u);
+  Cocoa.QNObjectDispose(timer);
+}
+
+TEST_F(CocoaDisplay, FileDialogsIgnoreThatAPluginHasChangedTheCurrentFolder) {
+  const std::filesystem::path start = std::filesystem::current_path();
+  std::filesystem::current_path("/");
+  const BridgeHandle timer = Cocoa.QNTimerCreate(50);
+  EventLog ticks(timer);
+  ticks.Then = [](TEventData&) {
+    constexpr int Return = 28;
+    FocusWindowAt(640, 480);
+    PressKey(Return);
+  };
+  const TBridgeText name = StringToCFString(u"new.state");
+  BridgePanel panel;
+  panel.FileName = name.get();
+  EXPECT_NE(Cocoa.QNRunSavePanel(&panel), 0);
+  const TBridgeList result(panel.Result);
+  ASSERT_TRUE(result);
+  EXPECT_EQ(ToUtf8(CFStringToString(result->StringAt(0))), start / "new.state");
   Cocoa.QNObjectDispose(timer);
 }
 
