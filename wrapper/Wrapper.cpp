@@ -192,13 +192,15 @@ void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   if (!done) Request(HostRequest::StateFailed);
 }
 
+/// Returns whether to save parameter values beside the plug-in's own state, which may omit some settings. The state of
+/// a VST 3 plug-in is complete, and its values may be older: the edit controller, which provides them, does not know
+/// what a preset has changed in the processor.
+bool TVanticWrapper::SavesValues() const { return FamilyOf(record_.Kind) != PluginKind::Vst3Effect; }
+
 bool TVanticWrapper::SaveState(TStream& stream) {
   if (!hosted_) return false;
   std::vector<float> values;
-  for (int i = 0; i < hosted_->ParamCount; ++i) {
-    const bool isMeter = hosted_->GetParamFlags(i) & ParamFlag::ReadOnly;
-    values.push_back(isMeter ? 0 : hosted_->GetParamValue(i));
-  }
+  for (int i = 0; SavesValues() && i < hosted_->ParamCount; ++i) values.push_back(hosted_->GetParamValue(i));
   WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, {}, values, hosted_->GetUniqueID());
   return AppendWrapperData(stream, [this](TStream& data) { return hosted_->SaveRestoreState(data, true); });
 }
@@ -246,25 +248,18 @@ bool TVanticWrapper::LoadState(TStream& stream) {
   TStreamWindow data(stream, contents.DataStart, contents.DataSize);
   const bool taken = data.Size() == 0 ||
                      (hasMoved ? hosted_->LoadVst2Chunk(data, savedId, 1) : hosted_->SaveRestoreState(data, false));
-  // The state of a VST 3 plug-in is complete, and the values may be older: they come from its edit controller, which
-  // does not know what a preset has changed in the processor.
-  const bool isComplete = hasMoved || FamilyOf(record_.Kind) == PluginKind::Vst3Effect;
-  if (taken && !isComplete) RestoreOmittedSettings(contents.Values);
+  if (taken && SavesValues()) RestoreOmittedSettings(contents.Values);
   ReportAll();
   if (!sameFile) LearnLatency();
   return taken;
 }
 
 /// Restores settings that a plug-in leaves out of its own state, from the parameter values that are saved beside it.
-/// Skips parameters that select a program, because that would replace the state, and those that follow MIDI, because
-/// the pitch wheel or a pedal would stay in its saved position.
 void TVanticWrapper::RestoreOmittedSettings(std::span<const float> values) {
   constexpr float tolerance = 1e-6f;
-  constexpr std::int32_t noSetting = ParamFlag::ReadOnly | ParamFlag::SelectsProgram | ParamFlag::FollowsMidi;
   if (std::ssize(values) != hosted_->ParamCount) return;  // another version may number its parameters differently
   for (int i = 0; const float value : values) {
     const int index = i++;
-    if (hosted_->GetParamFlags(index) & noSetting) continue;
     if (std::abs(hosted_->GetParamValue(index) - value) > tolerance) hosted_->SetParamValue(index, value, false, false);
   }
 }

@@ -112,6 +112,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void ActivateBuses(std::optional<ProcessingPause>& pause);
   void DeleteHosted();
   void ApplySetting(std::int64_t id, std::int64_t index, std::int64_t value);
+  bool SavesValues() const;
   bool SaveState(TStream& stream);
   bool LoadState(TStream& stream);
   void RestoreOmittedSettings(std::span<const float> values);

@@ -146,7 +146,7 @@ std::string CheckInstances(std::int32_t kind, const String& path, const std::vec
   const std::vector<std::byte> state = first.Save();
   second.Load(state);
   third.Load(state);
-  // The wrapper saves parameter values beside the plug-in's own state, which may round them.
+  // The plug-in may round the values.
   for (int i = 0; isWrapped && i < std::ssize(isSetting); ++i) {
     if (!isSetting[static_cast<std::size_t>(i)]) continue;
     if (std::abs(first->GetParamValue(i) - second->GetParamValue(i)) > 1e-3f) {
