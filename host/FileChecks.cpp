@@ -26,11 +26,10 @@ fs::path ResolvePath(const std::string& path) {
 
 /// Throws an Exception if no file can be saved at this path.
 void CheckCanSave(const std::string& path) {
-  const fs::path file = ResolvePath(path);
-  for (const std::string& name : {path, file.string()}) {
-    if (ToUtf8(ToUtf16(name)) == name) continue;  // otherwise the converted name would be another file
-    throw Exception("Cannot create file \"" + name + "\". Its path is not in UTF-8.");
+  if (ToUtf8(ToUtf16(path)) != path) {  // the converted path would be that of another file
+    throw Exception("Cannot create file \"" + path + "\". Its path is not in UTF-8.");
   }
+  const fs::path file = ResolvePath(path);
   std::error_code error;
   const bool device = fs::is_other(fs::status(file, error));
   if (fs::is_directory(file, error)) {
