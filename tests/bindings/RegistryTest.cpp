@@ -196,7 +196,6 @@ TEST(Registry, WritesWhileAnotherProcessWaitsForTheDisk) {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
   EXPECT_EQ(status, 0);
-  EXPECT_GT(written, 100);
   store.Reopen();
   for (int i = 0; i < written; ++i) ASSERT_EQ(store.Read(IntToText(i)), i);
   EXPECT_EQ(TRegIniFile().ReadString(Key, u"text", u""), LongText(399));

@@ -156,7 +156,9 @@ TEST_F(CocoaWindow, ReportsOnlyTheFirstDeliberateZoomOrRotation) {
   const auto send = [&](Qt::NativeGestureType type, double value = 0) {
     const QPointF at(20, 30);
     QNativeGestureEvent event(type, QPointingDevice::primaryPointingDevice(), 2, at, at, at, value, {});
-    for (QWindow* surface : QGuiApplication::topLevelWindows()) QCoreApplication::sendEvent(surface, &event);
+    for (QWindow* surface : QGuiApplication::topLevelWindows()) {
+      if (surface->isVisible()) QCoreApplication::sendEvent(surface, &event);
+    }
   };
   const auto expect = [&](std::int64_t kind, std::initializer_list<double> values) {
     ASSERT_EQ(gestures.size(), values.size());

@@ -44,8 +44,10 @@ TEST_P(ProjectTest, AsksWhetherToSaveChanges) {
   host::EditorWindow window(Application->Handle(), session.Plug(), {600, 400}, false);
   session.SetUnchanged();
   host::Project project(session, window, keeper);
-  if (isChanged) session.AddPlugin(TestPluginFile("Gain"));
-  Cocoa.QNPrepareAlert(answer);
+  if (isChanged) {
+    session.AddPlugin(TestPluginFile("Gain"));
+    Cocoa.QNPrepareAlert(answer);
+  }
   window.OnClose();
   EXPECT_EQ(FileExistsNotDir(file), isSaved);
   project.End();  // as for a signal
@@ -113,7 +115,9 @@ class UnsavedWorkTest : public meshlo::testing::ToolkitTest {
 TEST_F(UnsavedWorkTest, IsOfferedUntilTheUserHasDecided) {
   for (const auto& [project, name] :
        {std::pair<std::string, std::string>("", "Unsaved"), {ToUtf8(Home.File(u"a.song.state")), "a.song_unsaved"}}) {
-    const auto path = [&](const std::string& end) { return ToUtf8(Home.File(ToUtf16(name + end + ".state"))); };
+    const auto path = [&, &name = name](const std::string& end) {
+      return ToUtf8(Home.File(ToUtf16(name + end + ".state")));
+    };
     EXPECT_EQ(Write(project, "latest", 2), path(""));
     EXPECT_EQ(Write(project, "older", 1), path("_2"));
     EXPECT_EQ(Open(project, {AlertAnswer::Cancel, AlertAnswer::Cancel}), project) << "decided later";

@@ -29,7 +29,7 @@ TEST(ExceptionReport, DescribesClassThreadAndModules) {
   std::thread([&] { EXPECT_EQ(DescribeException(error), u"EConvertError - odd - side thread"); }).join();
   const String details = GetExceptionDetails(error);
   EXPECT_NE(details.find(u"\r\rModules:\r"), String::npos);
-  EXPECT_NE(details.find(u"test-platform: /"), String::npos);
+  EXPECT_NE(details.find(u"\rtest-platform: "), String::npos);
   EXPECT_EQ(GetExceptionDetails(EHostException(u"a", u"stack")), u"stack");
 }
 

@@ -542,6 +542,7 @@ TEST_F(Controls, APressEndsWithoutAClickWhenItsReleaseIsLost) {
   Mouse(form_, MouseAction::Down, 25, 15);
   probe_->SetEnabled(false);
   EXPECT_EQ(GetCaptureControl(), nullptr) << "no event reaches a disabled control";
+  Mouse(form_, MouseAction::Up, 25, 15);
 }
 
 TEST_F(Controls, APressEndsWhenItsHandlerDisablesTheControl) {

@@ -578,6 +578,7 @@ TEST_F(Forms, MayFreeTheFormUnderTheMouseDuringAPress) {
   Mouse(other, MouseAction::Down, 10, 10, 1);
   EXPECT_EQ(listener.Other, nullptr);
   EXPECT_EQ(listener.Last, (TPoint{110, 10}));
+  for (const int button : {0, 1}) Mouse(pressed, MouseAction::Up, 10, 10, button);
   pressed->Free();
 }
 
