@@ -415,8 +415,7 @@ void SetCaptureControl(TControl* control);
 /// 256 is the normal speed.
 extern int HorizontalWheelSpeed, VerticalWheelSpeed;
 
-/// A hint has a short and a long text, separated by a bar. Both functions replace "Ctrl+" by "Cmd+" and "Alt+" by
-/// "Opt+".
+// A hint can have a short and a long text, separated by a bar.
 String GetShortHint(StringView hint);
 String GetLongHint(StringView hint);
 

@@ -27,13 +27,6 @@ TMouseButton ButtonOf(const TMessage& message) {
   return message.Msg >= WM_MBUTTONDOWN ? mbMiddle : message.Msg >= WM_RBUTTONDOWN ? mbRight : mbLeft;
 }
 
-String MacShortCuts(String hint) {
-  for (const auto& [from, to] : {std::pair<StringView, StringView>{u"Ctrl+", u"Cmd+"}, {u"Alt+", u"Opt+"}}) {
-    if (const auto at = hint.find(from); at != String::npos) hint.replace(at, from.size(), to);
-  }
-  return hint;
-}
-
 TControl* FindFormInside(BridgeHandle view, TPoint point);
 
 /// Returns the form that owns the view, or the frontmost form inside the view.
@@ -393,9 +386,9 @@ TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled) {
 
 String GetLongHint(StringView hint) {
   const auto bar = hint.find(u'|');
-  return MacShortCuts(String(bar == StringView::npos ? hint : hint.substr(bar + 1)));
+  return String(bar == StringView::npos ? hint : hint.substr(bar + 1));
 }
 
-String GetShortHint(StringView hint) { return MacShortCuts(String(hint.substr(0, hint.find(u'|')))); }
+String GetShortHint(StringView hint) { return String(hint.substr(0, hint.find(u'|'))); }
 
 }  // namespace meshlo

@@ -39,7 +39,7 @@ enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle, mbX1, mbX2 };
 constexpr TPoint CancelledPress{-1, -1};
 enum TMouseActivate : std::uint8_t { maDefault, maActivate, maActivateAndEat, maNoActivate, maNoActivateAndEat };
 
-/// ssCtrl is the Command key and ssAlt the Option key. ssExtra1 and ssExtra2 mark touch input.
+/// The native library calls the Ctrl key Command, and the Alt key Option. ssExtra1 and ssExtra2 mark touch input.
 using TShiftState = std::uint32_t;
 constexpr TShiftState ssShift = 1, ssAlt = 2, ssCtrl = 4, ssLeft = 8, ssRight = 16, ssMiddle = 32, ssDouble = 64;
 constexpr TShiftState ssSuper = 0x8000, ssExtra1 = 0x10000, ssExtra2 = 0x20000;

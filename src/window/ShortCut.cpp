@@ -51,8 +51,8 @@ String ShortCutToText(TShortCut shortCut) {
   if (name.empty()) return {};
   String text;
   if (shortCut & scShift) text += u"Shift+";
-  if (shortCut & scCtrl) text += u"Cmd+";
-  if (shortCut & scAlt) text += u"Opt+";
+  if (shortCut & scCtrl) text += u"Ctrl+";
+  if (shortCut & scAlt) text += u"Alt+";
   return text += name;
 }
 

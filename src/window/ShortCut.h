@@ -12,7 +12,7 @@ constexpr TShortCut scShift = 0x2000, scCtrl = 0x4000, scAlt = 0x8000;
 /// Returns 0 for key codes above 255.
 TShortCut ShortCut(std::uint16_t key, TShiftState shift);
 void ShortCutToKey(TShortCut shortCut, std::uint16_t& key, TShiftState& shift);
-/// Returns the text that menus and hints show, such as "Shift+Cmd+Opt+F1". Empty for keys without a name.
+/// Returns the text that menus and hints show, such as "Shift+Ctrl+Alt+F1". Empty for keys without a name.
 String ShortCutToText(TShortCut shortCut);
 /// Reads texts in the Windows style, such as "Ctrl+S", "^S" and "Shift+Alt+Del". Returns 0 for other texts.
 TShortCut TextToShortCut(StringView text);

@@ -63,8 +63,7 @@ void SetCursor(BridgeHandle cursor);
 BridgeHandle GetCursor();
 void DestroyCursor(BridgeHandle cursor);
 
-/// Key codes for GetKeyState. VK_CONTROL and its variants read the Command key, and VK_MENU and its variants the Option
-/// key.
+/// Key codes for GetKeyState. VK_MENU and its variants are the Alt key.
 enum VirtualKey : int {
   VK_LBUTTON = 1,
   VK_RBUTTON = 2,

@@ -600,7 +600,7 @@ TEST_F(QuickMenus, ShowHintsAndFollowTheWheel) {
     EXPECT_EQ(Selected(), u"One");
     Top()->MouseWheelHandler(wheel);
     EXPECT_EQ(Selected(), u"Two");
-    EXPECT_EQ(Application->Hint(), u"The second one, Cmd+T");
+    EXPECT_EQ(Application->Hint(), u"The second one, Ctrl+T");
   });
 }
 

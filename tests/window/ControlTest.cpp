@@ -679,7 +679,7 @@ TEST_F(Controls, MessagesForAFreedControlAreDropped) {
 }
 
 TEST(Hints, HaveAShortAndALongPart) {
-  EXPECT_EQ(GetShortHint(u"Save (Ctrl+S)|Writes the file"), u"Save (Cmd+S)");
-  EXPECT_EQ(GetLongHint(u"Save|Alt+S writes the file"), u"Opt+S writes the file");
+  EXPECT_EQ(GetShortHint(u"Save (Ctrl+S)|Writes the file"), u"Save (Ctrl+S)");
+  EXPECT_EQ(GetLongHint(u"Save|Alt+S writes the file"), u"Alt+S writes the file");
   EXPECT_EQ(GetLongHint(u"Save"), u"Save");
 }

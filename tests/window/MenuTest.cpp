@@ -8,17 +8,17 @@
 using namespace meshlo;
 using namespace meshlo::testing;
 
-TEST(ShortCuts, ReadWindowsTextsAndShowMacTexts) {
+TEST(ShortCuts, ReadAndShowTexts) {
   struct Case {
     StringView Text;
     TShortCut Code;
     StringView Shown;
   };
-  const Case cases[] = {{u"Ctrl+S", 0x4053, u"Cmd+S"},
-                        {u"^F5", 0x4074, u"Cmd+F5"},
-                        {u"shift+alt+del", 0xA02E, u"Shift+Opt+Del"},
-                        {u"alt+^f12", 0xC07B, u"Cmd+Opt+F12"},
-                        {u"ctrl+shift+pgdn", 0x6022, u"Shift+Cmd+PgDn"},
+  const Case cases[] = {{u"Ctrl+S", 0x4053, u"Ctrl+S"},
+                        {u"^F5", 0x4074, u"Ctrl+F5"},
+                        {u"shift+alt+del", 0xA02E, u"Shift+Alt+Del"},
+                        {u"alt+^f12", 0xC07B, u"Ctrl+Alt+F12"},
+                        {u"ctrl+shift+pgdn", 0x6022, u"Shift+Ctrl+PgDn"},
                         {u"0", 0x30, u"0"},
                         {u"Cmd+S", 0, u""},
                         {u"Ctrl+", 0, u""}};
@@ -26,7 +26,7 @@ TEST(ShortCuts, ReadWindowsTextsAndShowMacTexts) {
     EXPECT_EQ(TextToShortCut(c.Text), c.Code) << ToUtf8(c.Text);
     EXPECT_EQ(ShortCutToText(c.Code), c.Shown) << ToUtf8(c.Text);
   }
-  EXPECT_EQ(ShortCutToText(0xE070), u"Shift+Cmd+Opt+F1");
+  EXPECT_EQ(ShortCutToText(0xE070), u"Shift+Ctrl+Alt+F1");
   EXPECT_EQ(ShortCutToText(0x2060), u"Shift+0");
   EXPECT_EQ(ShortCutToText(0x405B), u"");
   EXPECT_EQ(ShortCut(256, ssShift), 0);
@@ -365,7 +365,7 @@ TEST_F(Menus, ToolTipsShowTheShortCutOfTheAction) {
   button->SetShowHint(true);
   button->SetAction(action);
   const auto toolTip = [&] { return ObjectGetPropString(button->Handle(), ViewProp::ToolTip); };
-  EXPECT_EQ(toolTip(), u"Save (Cmd+S)");
+  EXPECT_EQ(toolTip(), u"Save (Ctrl+S)");
   Application->HintShortCuts = false;
   button->SetHint(u"Keep");
   EXPECT_EQ(toolTip(), u"Keep");
