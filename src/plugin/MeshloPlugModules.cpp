@@ -183,7 +183,7 @@ void TMeshloPlug::ConnectNewModule(TModularPlugin& module, TModulePlacement& pla
   bool hostInputUsed = audioInputs.empty();
   if (inputsFree) {
     for (TModularIO* port : audioInputs) {
-      if (!port->IsMain) continue;
+      if (!port->IsMain || !port->Connections.empty()) continue;
       TModularIO* const host = hostPorts_->FindMainPort(false, true);
       if (!host) continue;
       hostInputUsed = true;

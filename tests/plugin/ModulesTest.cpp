@@ -40,6 +40,15 @@ TEST_F(ModulesTest, BuildsAChainInFrontOfTheMainOutput) {
   EXPECT_EQ(first->AllOutputs[0]->Connections[0]->Input->Module, second);
 }
 
+TEST_F(ModulesTest, InsertsAnEffectWithoutAddingTheHostsAudio) {
+  TModularPlugin* const first = Add("Gain");
+  ASSERT_TRUE(first && Add("Tone", 3));
+  TModularIO* const host = Plug.Map->FromNode->ActiveOutputs[0];
+  host->DisconnectAll();
+  ASSERT_TRUE(Add("Gain"));
+  EXPECT_TRUE(host->Connections.empty());
+}
+
 TEST_F(ModulesTest, ForgetsTheRequestedPlaceWhenLoadingFails) {
   Plug.ModuleRequest.Place = {700, 300};
   EXPECT_FALSE(AddFile("None", TestPluginFile("None"), 2));
