@@ -6,6 +6,7 @@
 
 #include "audio/WAVChunks.h"
 #include "audio/WAVFrames.h"
+#include "dsp/Kernels.h"
 
 namespace meshlo::host {
 namespace {
@@ -45,7 +46,7 @@ WavReader::WavReader(const std::string& path) : path_(path), file_(ToUtf16(path)
     return word;
   };
   const std::uint32_t form = next();
-  const std::int64_t formEnd = std::int64_t(next()) + 2 * sizeof form;
+  const std::uint32_t formSize = next();
   if ((form != ChunkId("RIFF") && form != ChunkId("RF64")) || next() != ChunkId("WAVE")) fail("is not a WAV file.");
 
   std::optional<TWAVFormat> format;
@@ -56,9 +57,7 @@ WavReader::WavReader(const std::string& path) : path_(path), file_(ToUtf16(path)
     std::int64_t size = next();
     const std::int64_t start = file_.Position(), rest = file_.Remaining();
     if (id == ChunkId("data")) {
-      // A recorder that was cut off did not fill in the sizes.
-      if (size == 0 && formEnd <= start) size = rest;
-      if (size == SizeElsewhere && longSize > 0) size = longSize;
+      size = WAVDataSize(size, longSize, formSize, start);
       dataSize = std::min(size, rest);
       wholeSize = IsPlaceholder(size) ? dataSize : size;
       break;
@@ -73,12 +72,13 @@ WavReader::WavReader(const std::string& path) : path_(path), file_(ToUtf16(path)
   if (format->Rate < 1 || format->Rate > 1000000) fail("has no valid sample rate.");
   isFloat_ = format->Tag == WaveFloat && format->Bits == 32;
   const bool isInteger = format->Tag == WaveInteger && format->Bits >= 1 && format->Bits <= 32;
-  if (!isFloat_ && !isInteger) fail("has an unsupported sample format. Integers and 32-bit floats are supported.");
-
-  rate_ = static_cast<int>(format->Rate);
   channels_ = format->Channels;
   width_ = (format->Bits + 7u) / 8u;  // other bit counts use the upper bits of their bytes
-  const auto frameSize = static_cast<std::int64_t>(width_ * channels_);
+  if (!(isFloat_ || isInteger) || format->FrameSize != width_ * channels_)
+    fail("has an unsupported sample format. Integers and 32-bit floats are supported.");
+
+  rate_ = static_cast<int>(format->Rate);
+  const auto frameSize = std::int64_t{format->FrameSize};
   frames_ = remaining_ = dataSize / frameSize;
   wholeFrames_ = wholeSize / frameSize;
   if (frames_ == 0 && wholeFrames_ > 0) fail("was cut off before its first sample.");
@@ -103,6 +103,7 @@ void WavReader::Read(std::span<float> samples) {
     }
   }
   std::ranges::fill(samples.subspan(2 * frames), 0.0f);
+  ZeroNonFinite(samples.data(), std::ssize(samples));
 }
 
 void CheckWavLength(const std::string& path, std::int64_t frames) {

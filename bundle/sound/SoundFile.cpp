@@ -4,7 +4,9 @@
 #include <climits>
 #include <cstddef>
 #include <cstdint>
+#include <fstream>
 #include <memory>
+#include <string_view>
 #include <vector>
 
 #include "bundle/Export.h"
@@ -32,12 +34,20 @@ std::string Tag(const AVDictionary* tags, const char* name) {
   return tag ? tag->value : "";
 }
 
+/// Returns whether this is a big-endian WAV file, which FFmpeg reads as if it were little-endian.
+bool IsBigEndianWav(const std::string& fileName) {
+  char id[4]{};
+  std::ifstream(fileName, std::ios::binary).read(id, sizeof id);
+  return std::string_view(id, sizeof id) == "RIFX";
+}
+
 /// The largest allocation while a file is opened. It is enough for a cover image; damaged files may request far more.
 constexpr std::size_t MaxAllocation = 1 << 27;
 
 class MediaSound final : public SoundFile {
  public:
   bool Open(const std::string& fileName, bool stereo) {
+    if (IsBigEndianWav(fileName)) return false;
     av_max_alloc(MaxAllocation);
     const meshlo::AtExit unlimited([] { av_max_alloc(INT_MAX); });  // the host may use FFmpeg for large images
     // Only files may be opened: neither the name nor a playlist may lead to a network address.
@@ -52,7 +62,8 @@ class MediaSound final : public SoundFile {
     const AVCodec* codec = nullptr;
     if (avformat_find_stream_info(file, nullptr) < 0) return false;
     track_ = av_find_best_stream(file, AVMEDIA_TYPE_AUDIO, -1, -1, &codec, 0);
-    if (track_ < 0) return false;
+    // FFmpeg assumes 24-bit samples of four bytes to be an old kind of floats, but they may be integers.
+    if (track_ < 0 || codec->id == AV_CODEC_ID_PCM_F24LE) return false;
     for (unsigned i = 0; i < file->nb_streams; ++i) {
       if (static_cast<int>(i) != track_) file->streams[i]->discard = AVDISCARD_ALL;
     }
@@ -133,6 +144,12 @@ class MediaSound final : public SoundFile {
     if (made == 0 && from.nb_channels == 1 && Channels == 2) {
       constexpr double unity[] = {1, 1};  // keeps the level of mono sound; by default the converter keeps the power
       swr_set_matrix(converter, unity, 1);
+    }
+    if (made == 0 && from.nb_channels > 2 && Channels == 2 && swr_init(converter) != 0) {
+      // The converter knows no mix for this layout, for example for 12 channels. Take the first two channels.
+      std::vector<double> weights(2 * static_cast<std::size_t>(from.nb_channels));
+      weights[0] = weights[static_cast<std::size_t>(from.nb_channels) + 1] = 1;
+      swr_set_matrix(converter, weights.data(), from.nb_channels);
     }
     av_channel_layout_uninit(&from);
     av_channel_layout_uninit(&to);

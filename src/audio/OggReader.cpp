@@ -2,6 +2,7 @@
 
 #include "audio/WAVSample.h"
 #include "bindings/OggLibrary.h"
+#include "dsp/Kernels.h"
 #include "platform/Files.h"
 
 namespace meshlo {
@@ -27,6 +28,8 @@ TLoadResult LoadOggSample(TWAVSample& sample, StringView fileName) {
     sample.SetSampleRate(sound.SampleRate);
     for (int channel = 0; channel < sound.Channels; ++channel)
       sample.WriteChannel(channel, 0, sound.Frames, sound.Samples[channel]);
+    const std::span<float> values = sample.EditFloats();
+    ZeroNonFinite(values.data(), std::ssize(values));
     sample.Name = sound.Title;
     sample.Comment = sound.Comment;
     sample.FileName = fileName;

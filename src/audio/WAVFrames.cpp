@@ -90,6 +90,13 @@ TWAVFormat ReadWAVFormat(Bytes data) {
   return format;
 }
 
+std::int64_t WAVDataSize(std::int64_t stated, std::int64_t longSize, std::uint32_t formSize, std::int64_t start) {
+  if (stated == SizeElsewhere) return longSize > 0 ? longSize : INT64_MAX;
+  // Sizes that end the file before its first frame are those with which an interrupted recording began.
+  const bool isInterrupted = stated == 0 && (formSize == SizeElsewhere || std::int64_t{formSize} + 8 <= start);
+  return isInterrupted ? INT64_MAX : stated;
+}
+
 void ReadWAVFrames(TWAVSample& sample, const TWAVFormat& format, TStream& stream, int file, std::int64_t position,
                    std::int64_t size) {
   const std::int64_t frames = size / format.FrameSize;

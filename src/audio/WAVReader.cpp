@@ -31,22 +31,17 @@ class Reader {
     const auto size = stream_.Get<std::uint32_t>();
     if ((id != ChunkId("RIFF") && id != ChunkId("RF64")) || stream_.Get<std::uint32_t>() != ChunkId("WAVE"))
       return lrOtherFormat;
-    // The sizes are missing if the file was written into a pipe, or if its recording was interrupted.
-    const bool sized = id == ChunkId("RIFF") && size != 0 && size != SizeElsewhere;
-    const std::int64_t end = sized ? std::min(fileSize, std::int64_t{size} + 8) : fileSize;
 
     TLoadResult result = withFrames ? lrOtherFormat : lrLoaded;
-    for (std::int64_t position = headerSize; position + 8 <= end;) {
+    for (std::int64_t position = headerSize; position + 8 <= fileSize;) {
       stream_.SetPosition(position);
       const auto chunk = stream_.Get<std::uint32_t>();
       std::int64_t chunkSize = stream_.Get<std::uint32_t>();
       position += 8;
       if (chunk == ChunkId("data")) {
-        if (chunkSize == SizeElsewhere || (chunkSize == 0 && size == 0))
-          chunkSize = dataSize_ > 0 ? dataSize_ : end - position;
-        if (withoutFrames) chunkSize = 0;
+        chunkSize = withoutFrames ? 0 : WAVDataSize(chunkSize, dataSize_, size, position);
       }
-      chunkSize = std::min(chunkSize, end - position);
+      chunkSize = std::min(chunkSize, fileSize - position);
       if (chunk != ChunkId("data")) {
         if (chunkSize <= LargestInfo) ReadChunk(chunk, ReadBody(chunkSize));
       } else if (withFrames && format_ && result == lrOtherFormat) {

@@ -124,7 +124,7 @@ void ClipMagnitude(float* buffer, int samples, float limit);
 void FlushDenormalsFloat(float* buffer, int count);
 void FlushDenormalsDouble(double* buffer, int count);
 /// Infinities and NaNs become 0.
-void ZeroNonFinite(float* buffer, int samples);
+void ZeroNonFinite(float* buffer, std::int64_t samples);
 
 // --- Levels
 

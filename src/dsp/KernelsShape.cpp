@@ -144,7 +144,7 @@ MESHLO_INLINE Index FindHighest(const float* buffer, Index samples, Vector& peak
   return i;
 }
 
-MESHLO_VECTORIZED_WIDE void ZeroNonFinite(float* buffer, int samples) {
+MESHLO_VECTORIZED_WIDE void ZeroNonFinite(float* buffer, std::int64_t samples) {
   Lanes peak;
   Index i = FindHighest(buffer, samples, peak);
   std::int32_t highest = 0;

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "audio/OggReader.h"
+#include "audio/SampleImport.h"
 #include "audio/Samples.h"
 #include "audio/WAVReader.h"
 #include "audio/WAVWriter.h"
@@ -313,7 +314,10 @@ TEST_F(WAVFile, FindsTheFrames) {
   const auto unsized = [&](std::uint32_t riff, std::uint32_t data) {
     return "RIFF" + Number(riff) + "WAVE" + format + "data" + Number(data) + Zeros(8);
   };
-  const auto sizes = Numbers(std::int64_t(0), std::int64_t(6), std::int64_t(0), 0);
+  const auto rf64 = [&](std::int64_t dataSize, std::uint32_t data) {
+    const std::string sizes = Numbers(std::int64_t(0), dataSize, std::int64_t(0), 0);
+    return "RF64" + Number(~0u) + "WAVE" + Chunk("ds64", sizes) + format + "data" + Number(data) + Zeros(8);
+  };
   const struct {
     std::string File;
     TLoadResult Result;
@@ -326,7 +330,12 @@ TEST_F(WAVFile, FindsTheFrames) {
       {unsized(0, 0), lrLoaded, 4},
       {unsized(~0u, ~0u), lrLoaded, 4},
       {unsized(100, 100), lrLoaded, 4},
-      {"RF64" + Number(~0u) + "WAVE" + Chunk("ds64", sizes) + format + "data" + Number(~0u) + Zeros(8), lrLoaded, 3},
+      {unsized(36, 0), lrLoaded, 4},
+      {unsized(36, 6), lrLoaded, 3},
+      {unsized(52, 0), lrLoaded, 0},
+      {rf64(6, ~0u), lrLoaded, 3},
+      {rf64(0, ~0u), lrLoaded, 4},
+      {rf64(0, 0), lrLoaded, 4},
       {Riff(format), lrOtherFormat, 0},
       {"RIFF", lrOtherFormat, 0},
       {"", lrOtherFormat, 0},
@@ -446,11 +455,38 @@ TEST_F(WAVFile, UsesTheOggLibraryForOtherFormats) {
     return LoadWAVFile(Sample, path);
   };
   const std::string name = Chunk("LIST", "INFO" + Chunk("INAM", "double"));
-  EXPECT_EQ(load(Riff(Format(3, 2, 64) + Chunk("data", Numbers(0.5, -1.0)) + name)), lrLoaded);
-  EXPECT_EQ(ValuesOf(Sample), (std::vector<float>{0.5f, -1}));
+  EXPECT_EQ(load(Riff(Format(3, 2, 64) + Chunk("data", Numbers(0.5, -1.0, HUGE_VAL, 1.0)) + name)), lrLoaded);
+  EXPECT_EQ(ValuesOf(Sample), (std::vector<float>{0.5f, -1, 0, 1}));
   EXPECT_EQ(Sample.Name, u"double");
   EXPECT_EQ(load(Riff(Format(1, 6, 16) + Chunk("data", Zeros(96)))), lrUnsupported);
   EXPECT_TRUE(Sample.IsEmpty());
+}
+
+TEST_F(WAVFile, ReadsTwoOfManyChannels) {
+  const TemporaryFolder folder;
+  const String path = folder.File(u"a.wav");
+  for (const int channels : {9, 12, 32}) {
+    const std::string frame = Numbers(std::int16_t(16384), std::int16_t(-8192)) + Zeros(std::size_t(2 * channels - 4));
+    const std::string file = Riff(Format(1, channels, 16) + Chunk("data", frame + frame));
+    ReplaceFile(path, std::as_bytes(std::span(file)));
+    EXPECT_EQ(LoadSampleFile(Sample, path), lrLoaded) << channels;
+    EXPECT_EQ(ValuesOf(Sample), (std::vector<float>{0.5f, -0.25f, 0.5f, -0.25f})) << channels;
+  }
+}
+
+TEST_F(WAVFile, RejectsFormatsThatDecodersMisread) {
+  const TemporaryFolder folder;
+  const String path = folder.File(u"a.wav");
+  std::string wide = Format(1, 1, 24);
+  wide[8 + 12] = 4;  // bytes per frame
+  std::string bigEndian = Riff(Format(1, 1, 16) + Chunk("data", Zeros(96)));
+  for (const std::size_t number : {4, 16, 24, 28, 40}) std::reverse(&bigEndian[number], &bigEndian[number + 4]);
+  for (const std::size_t number : {20, 22, 32, 34}) std::swap(bigEndian[number], bigEndian[number + 1]);
+  bigEndian.replace(0, 4, "RIFX");
+  for (const std::string& file : {Riff(wide + Chunk("data", Zeros(96))), bigEndian}) {
+    ReplaceFile(path, std::as_bytes(std::span(file)));
+    EXPECT_NE(LoadSampleFile(Sample, path), lrLoaded);
+  }
 }
 
 TEST_F(WAVFile, WritesRF64Beyond4GB) {

@@ -25,7 +25,7 @@ std::vector<std::byte> MakeWav(std::uint16_t tag, std::uint16_t channels, std::u
   file.Put(channels);
   file.Put(std::uint32_t(48000));
   file.Put(std::uint32_t(0));
-  file.Put(std::uint16_t(channels * bits / 8));
+  file.Put(std::uint16_t(channels * ((bits + 7) / 8)));
   file.Put(bits);
   put("data");
   file.Put(std::uint32_t(data.size()));
@@ -54,6 +54,13 @@ TEST(WavFile, ReadsIntegersOfAllWidths) {
     EXPECT_EQ(ReadSamples(path), one.Expected) << one.Bits;
     EXPECT_EQ(WavReader(ToUtf8(path)).Rate(), 48000);
   }
+}
+
+TEST(WavFile, ReplacesInfinities) {
+  const TemporaryFolder folder;
+  const String path = folder.File(u"a.wav");
+  ReplaceFile(path, MakeWav(3, 1, 32, {0, 0, 0x80, 0x3F, 0, 0, 0x80, 0x7F}));
+  EXPECT_EQ(ReadSamples(path), (std::vector<float>{1, 1, 0, 0}));
 }
 
 TEST(WavFile, ReportsTheFullLengthOfATruncatedRecording) {
@@ -112,8 +119,10 @@ TEST(WavFile, ReadsWhatItWrites) {
 TEST(WavFile, RejectsOtherFormats) {
   const TemporaryFolder folder;
   const String path = folder.File(u"a.wav");
+  std::vector<std::byte> wide = MakeWav(1, 1, 24, {0, 0, 0, 64});
+  wide[32] = std::byte{4};  // bytes per frame
   const std::vector<std::vector<std::byte>> files = {
-      {}, MakeWav(1, 6, 16, {}), MakeWav(2, 1, 4, {}), std::vector<std::byte>(100)};
+      {}, MakeWav(1, 6, 16, {}), MakeWav(2, 1, 4, {}), wide, std::vector<std::byte>(100)};
   for (const auto& file : files) {
     ReplaceFile(path, file);
     EXPECT_THROW(WavReader(ToUtf8(path)), Exception);
