@@ -87,12 +87,15 @@ tresult TVST3Plugin::SetComponentState(TVST3BStream& stream) {
   const auto current = MakeHostObject<TVST3BStream>();
   TryGuardedCall([&] { component_->getState(current.get()); });
   const auto loaded = stream.Memory.Bytes(), returned = current->Memory.Bytes();
-  const bool isDone = std::ranges::equal(loaded, returned);
-  if (isDone || IsAccepted(result)) {
-    awaitsBlock_ = !isDone;
-    lateState_ = {{loaded.begin(), loaded.end()}, {returned.begin(), returned.end()}};
+  if (std::ranges::equal(loaded, returned)) {
+    awaitsBlock_ = false;
+    return kResultOk;
   }
-  return isDone ? kResultOk : result;
+  if (IsAccepted(result)) {
+    lateState_ = {{loaded.begin(), loaded.end()}, {returned.begin(), returned.end()}};
+    awaitsBlock_ = true;
+  }
+  return result;
 }
 
 bool TVST3Plugin::SetState(std::vector<std::byte> component, std::vector<std::byte> controller, bool hasController) {

@@ -238,6 +238,12 @@ TEST_F(HostProgramTest, DoesNotSaveAnUnchangedProject) {
   EXPECT_EQ(Read(u"a.state"), project);
   EXPECT_EQ(RunHost("edit --state " + File(u"a.state") + " --save " + File(u"b.state") + picture).Code, 0);
   EXPECT_THAT(Read(u"b.state"), testing::EndsWith(state::End())) << "saving was requested";
+
+  const std::string faulty = " --add " + Quoted(TestPluginFile("Faulty"));
+  EXPECT_EQ(RunHost("render --frames 1 --out " + File(u"c.wav") + " --save " + File(u"c.state") + faulty).Code, 0);
+  RunProgram("DISPLAY=:0 MESHLO_TEST_FAULT=render:settings timeout 2 " + Quoted(BinDir() + "/meshlo-host") + " edit " +
+             File(u"c.state"));
+  EXPECT_FALSE(std::filesystem::exists(File(u"c_unsaved.state"))) << "only the plug-in has changed something";
 }
 
 TEST_F(HostProgramTest, KeepsUnsavedWorkWhenItsDisplayCloses) {

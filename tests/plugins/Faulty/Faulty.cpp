@@ -15,7 +15,7 @@
 // Faults: write (to address 0), throw, divide (by 0), instruction (an invalid one), free (the same memory twice),
 // thread (a new thread aborts), signal (sends SIGTERM to the process), deaf (ignores SIGTERM from then on), end (exits
 // the process), child (waits for a child process that calls exit()), hang (never returns), folder (changes the current
-// folder).
+// folder), settings (changes a setting; only while rendering).
 // If "locked" follows the fault, the plug-in holds two locks of the host when it fails.
 
 namespace {
@@ -88,6 +88,8 @@ class Faulty final : public TestPlug {
   }
   void RenderEffect(const float* source, float* destination, std::int32_t frames) override {
     FailIn("render", host_);
+    const char* const fault = std::getenv("MESHLO_TEST_FAULT");
+    if (fault && fault == std::string_view("render:settings")) params_[0].Value = 1;
     std::copy_n(source, frames * 2, destination);
   }
   std::int64_t StartVoice(TVoiceParams*, std::int64_t) override {
