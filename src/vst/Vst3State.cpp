@@ -70,7 +70,7 @@ TVST3Plugin::StateResult TVST3Plugin::GetState(TVST3BStream& stream, bool ofCont
   return StateResult::Failed;
 }
 
-/// Returns the loaded state if the component has not processed a block since, and nothing else has changed it.
+/// Returns the component's state. Until the next block, that is the loaded one, unless the component has changed since.
 tresult TVST3Plugin::GetComponentState(TVST3BStream& stream) {
   const tresult result = component_->getState(&stream);
   if (!awaitsBlock_) {
