@@ -177,6 +177,8 @@ TEST_F(QuickMenus, SupportTheKeyboard) {
 }
 
 TEST_F(QuickMenus, SelectItemsByTypedNames) {
+  for (const char16_t* caption : {u"7. Cutoff", u"12. Cutoff 2"})
+    AddItem(caption, nullptr, On<&Listener::Click>(&listener_));
   TMenuItem* folder = AddItem(u"Z");
   for (const char16_t* caption : {u"ZamAutoSat", u"Zam-Gate X2", u"Zam-Gate", u"Zyn"})
     AddItem(caption, folder, On<&Listener::Click>(&listener_));
@@ -188,6 +190,8 @@ TEST_F(QuickMenus, SelectItemsByTypedNames) {
                                                               {U"~zy|z\r", u"ZamAutoSat."},
                                                               {U"m|o\r", u"Tic."},
                                                               {U"on\r", u"One."},
+                                                              {U"cutoff2\r", u"12. Cutoff 2."},
+                                                              {U"12\r", u"12. Cutoff 2."},
                                                               {U"more\r\r", u"Tic."}};  // "m" has opened the sub-menu
   for (const auto& [typed, clicked] : cases) {
     listener_.Log.clear();
@@ -476,6 +480,21 @@ TEST_F(QuickMenus, ScrollSidewaysWhenTooWide) {
   });
   EXPECT_EQ(listener_.Log, u"");
   EXPECT_EQ(ActiveQuickMenu, nullptr);
+}
+
+TEST_F(QuickMenus, OpenWideSubMenusBesideTheirItem) {
+  for (int i = 0; i < 600; ++i) AddItem(u"Parameter " + IntToText(i), Item(5));
+  for (const int x : {100, Screen->WorkAreaWidth() - 200}) {
+    Open(
+        [&] {
+          Press(Top(), 5);
+          ASSERT_EQ(Menu->Windows().size(), 2u);
+          const TRect item = Menu->Windows()[0]->ItemRectOnScreen(5), window = Top()->BoundsRect();
+          EXPECT_TRUE(window.Left >= item.Right || window.Right <= item.Left + 1) << window.Left << " " << window.Right;
+          EXPECT_GT(window.Width(), Screen->WorkAreaWidth() / 2);
+        },
+        {x, 100});
+  }
 }
 
 TEST_F(QuickMenus, OpenAtTheEdgeOfAButton) {

@@ -269,6 +269,8 @@ void TQuickPopupMenu::PlaceSubMenu(TQuickPopupMenuWindow* window, TQuickPopupMen
   if (place()) return;
   // There is no room on this side. Use the other side, also for deeper levels.
   prop.OpenLeft = !prop.OpenLeft;
+  if (place()) return;
+  window->FitBeside(item);
   place();
 }
 

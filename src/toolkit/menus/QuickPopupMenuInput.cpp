@@ -23,9 +23,13 @@ bool IsSpaceOrPunctuation(int key) {
   return key == VK_SPACE || key == otherKey;
 }
 
-/// Returns the part of the caption that has to be typed: letters and digits in upper case.
-String NameToType(const TMenuInfo& info) {
+/// Returns the part of the caption that has to be typed: letters and digits in upper case. `first` is the first typed
+/// character. Unless it is a digit, the number in captions such as "12. Cutoff" is left out.
+String NameToType(const TMenuInfo& info, char16_t first) {
   String name = info.Selectable() ? UpperCase(info.Item()->Caption()) : String();
+  if (const std::size_t dot = name.find(u". "); first > u'9' && dot == name.find_first_not_of(u"0123456789")) {
+    name.erase(0, dot);
+  }
   std::erase_if(name, [](char16_t c) { return KeyToMenuChar(c) != c; });
   return name;
 }
@@ -33,10 +37,10 @@ String NameToType(const TMenuInfo& info) {
 /// Returns the item with this name, otherwise the first one whose name begins with it, otherwise -1.
 int FindTyped(const TQuickPopupMenuWindow& window, const String& typed) {
   const auto& infos = window.Infos();
-  auto found = std::ranges::find(infos, typed, NameToType);
+  const auto name = [&](const TMenuInfo& info) { return NameToType(info, typed.front()); };
+  auto found = std::ranges::find(infos, typed, name);
   if (found == infos.end()) {
-    found = std::ranges::find_if(
-        infos, [&](const String& name) { return name.starts_with(typed); }, NameToType);
+    found = std::ranges::find_if(infos, [&](const TMenuInfo& info) { return name(info).starts_with(typed); });
   }
   return found == infos.end() ? -1 : static_cast<int>(found - infos.begin());
 }
@@ -55,7 +59,7 @@ std::pair<int, bool> FindLetter(const TQuickPopupMenuWindow& window, char16_t le
       const int index = (selected + step + count) % count;
       const TMenuInfo& info = window.Entry(index);
       if (!info.Selectable()) continue;
-      if (byHotkey ? hotkey(info) != letter : hotkey(info) || !NameToType(info).starts_with(letter)) continue;
+      if (byHotkey ? hotkey(info) != letter : hotkey(info) || !NameToType(info, letter).starts_with(letter)) continue;
       if (matches++ == 0) found = index;
     }
     if (found >= 0) return {found, matches == 1 && (byHotkey || window.Entry(found).OpensMenu())};

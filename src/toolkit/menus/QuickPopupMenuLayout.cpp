@@ -21,12 +21,10 @@ void TQuickPopupMenuWindow::ArrangeItems() {
   const int border = 2 * Prop.BorderWidth, barHeight = ScrollBarHeight();
   const int height = BreakIntoColumns(area.Height() - border - barHeight) + border;
   const int width = AlignColumns();
-  int shown = width;
-  if (menu_->Options() & poSingleColumn) {
-    const int widest = std::ranges::max(columns_, {}, &TColumn::Width).Width;
-    shown = border + Prop.Padding.Left + widest + Prop.Padding.Right;
-  }
-  shown = std::min(shown, area.Width());
+  const int widestColumn = std::ranges::max(columns_, {}, &TColumn::Width).Width;
+  const int oneColumn = border + Prop.Padding.Left + widestColumn + Prop.Padding.Right;
+  const int wanted = menu_->Options() & poSingleColumn ? oneColumn : width;
+  const int shown = std::min({wanted, area.Width(), std::max(widthLimit_, oneColumn)});
   SetBounds(Left(), Top(), shown, shown < width ? height + barHeight : height);
   PrepareScrollBar(width - shown);
   selected_ = IndexOf(selected);
@@ -191,6 +189,14 @@ TPoint TQuickPopupMenuWindow::MeasureItem(const TMenuInfo& info) {
   }
   item->MeasureItem(Canvas, size.X, size.Y);
   return {std::max(size.X, 0), std::max(size.Y, 1)};
+}
+
+void TQuickPopupMenuWindow::FitBeside(const TRect& item) {
+  const TRect area = FindWorkArea();
+  const int left = item.Left - Prop.Padding.Left - area.Left, right = area.Right - item.Right - Prop.Padding.Right;
+  Prop.OpenLeft = left > right;
+  widthLimit_ = std::max(left, right);
+  ArrangeItems();
 }
 
 void TQuickPopupMenuWindow::PlaceAt(TPoint point, TPopupAlignment align) {

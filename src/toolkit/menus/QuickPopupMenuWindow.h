@@ -1,5 +1,7 @@
 #pragma once
 
+#include <climits>
+
 #include "raster/DIBmp.h"
 #include "toolkit/forms/WPForm.h"
 #include "toolkit/menus/QuickMenuItem.h"
@@ -55,6 +57,9 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   void ArrangeItems();
   /// Aligns the left edge, right edge or centre of the window with the point, as far as it stays on the screen.
   void PlaceAt(TPoint point, TPopupAlignment align);
+  /// Makes a wide window narrow enough for the wider space beside an item on the screen, so that it does not open under
+  /// the mouse. The other columns can be scrolled into view.
+  void FitBeside(const TRect& item);
   /// Must be called after a handler that may have changed the items.
   void UpdateItems();
   /// Returns whether an item that is still shown has been freed.
@@ -152,6 +157,7 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   std::vector<TColumn> columns_;
   int selected_ = -1;
   bool showGutter_ = false, showArrows_ = false;
+  int widthLimit_ = INT_MAX;  // pixels
 
   TNumBar* scrollBar_ = nullptr;  // owned as a component
   int scrollOffset_ = 0;
