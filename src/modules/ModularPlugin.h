@@ -317,6 +317,9 @@ class TModularPlugin final : public TModularModule {
   void HideParamPort(bool isInput, std::uint32_t portIndex);
   /// Returns whether the parameter exists and has a name or a port.
   bool HasParam(int index) const;
+  /// Returns whether the parameter only follows a MIDI controller. Some plug-ins have one for each controller of each
+  /// channel.
+  bool FollowsMidi(int index);
   void HideControllerOutputs(int first, int count);
   void RefreshParamPorts();
   void RefreshControllerOutputs();

@@ -356,7 +356,7 @@ void TModularPlugin::RebuildPotentialIOs() {
                                                  static_cast<std::uint32_t>(i));
       const String name = ParamPortName(id);
       TModularIO* const port = FindParamPort(isInput, id);
-      if (!port && name.empty()) continue;
+      if (!port && (name.empty() || (isInput && FollowsMidi(i)))) continue;
       potentials.push_back({.Name = Numbered(static_cast<std::uint64_t>(i) + 1, name),
                             .IOType = PortType::Param,
                             .IndexOrID = id,
@@ -365,6 +365,10 @@ void TModularPlugin::RebuildPotentialIOs() {
                             .LastTweaked = isInput && i == LastTweakedParam ? 0 : -1});
     }
   }
+}
+
+bool TModularPlugin::FollowsMidi(int index) {
+  return plugin_->IsWrapper() && NativeDispatch(PlugMessage::FollowsMidi, index, 0);
 }
 
 TModularIO* TModularPlugin::ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) {

@@ -207,6 +207,7 @@ enum : std::int64_t {
   PresetFormats = 1003,   // returns the TPresetFormats that the hosted plug-in can save
   SavePresetFile = 1004,  // value: path
   IsInstrument = 1005,    // returns 0 or 1, independent of the kind under which the host loaded the plug-in
+  FollowsMidi = 1006,     // index: parameter; returns whether it only follows a MIDI controller
 };
 }  // namespace PlugMessage
 

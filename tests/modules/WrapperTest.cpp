@@ -12,6 +12,7 @@
 #include "modules/NativeHost.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
 #include "plugins/Vst3Probe/Vst3Probe.h"
+#include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
 #include "support/AudioThread.h"
 #include "support/GraphModules.h"
@@ -504,6 +505,35 @@ TEST_F(WrappedVst3, HandlesVst3ChangesDuringPlayback) {
   EXPECT_TRUE(host_.Failures.empty());
   plugin_.reset();
   EXPECT_EQ(vst3Probe_->LiveObjects, 0);
+}
+
+TEST_F(WrappedVst3, OffersNoPortsForParametersThatOnlyFollowMidi) {
+  const auto offered = [](TModularModule& module) {
+    MainQueue::RunQueued();
+    module.RefreshPotentialIOs();
+    std::vector<String> names;
+    for (const TModularPotentialIO& entry : module.PotentialInputs) {
+      if (entry.IOType == PortType::Param) names.push_back(entry.Name);
+    }
+    return names;
+  };
+  vst3Probe_->Parameters = 3;
+  vst3Probe_->BendFlags = vst3::kCanAutomate;
+  vst3Probe_->BendController = vst3::kPitchBend;
+  const auto load = [&]() -> TModularPlugin& {
+    return *AddHostedModule(graph_.Map, owner_,
+                            {.Info = MakePluginRecord(PluginKind::Vst3Effect, u"Probe", vst3Path_)});
+  };
+  TModularPlugin& old = load();
+  vst3::IComponentHandler& hostOfOld = *vst3Probe_->Handler;
+  EXPECT_THAT(offered(old), testing::ElementsAre(u"1. Level", u"2. Program", u"3. Bend"));
+  old.EnablePotentialIO(old.PotentialInputs.back(), true, true);
+
+  vst3Probe_->BendFlags = 0;
+  EXPECT_THAT(offered(load()), testing::ElementsAre(u"1. Level", u"2. Program"));
+  hostOfOld.restartComponent(vst3::kParamTitlesChanged);
+  old.Idle();
+  EXPECT_EQ(offered(old).size(), 3u) << "a port that exists stays";
 }
 
 TEST_F(WrappedVst3, ShowsPluginMenusAndRunsTheChosenItem) {

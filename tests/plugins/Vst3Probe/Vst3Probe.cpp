@@ -146,6 +146,8 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
   std::int32_t getParameterCount() override { return probe.Parameters; }
   tresult getParameterInfo(std::int32_t index, ParameterInfo& info) override {
     info = {};
+    constexpr StringView names[] = {u"Level", u"Program", u"Bend"};
+    std::ranges::copy(names[std::min(index, 2)], info.title);
     if (index == 2) {
       info.id = Vst3Probe::Bend;
       info.flags = probe.BendFlags;
