@@ -69,6 +69,12 @@ bool Editor::ListensToKeys(Window& surface) {
   });
 }
 
+bool Editor::ShowsMenu(Window& surface) {
+  return std::any_of(Editors().begin(), Editors().end(), [&](const Editor* editor) {
+    return editor->ShownIn(surface) && X11ShowsMenu(editor->native_->winId());
+  });
+}
+
 bool Editor::SendKey(Window& surface, const QKeyEvent& event) {
   return std::any_of(Editors().begin(), Editors().end(), [&](const Editor* editor) {
     return editor->ShownIn(surface) && SendX11Key(editor->native_->winId(), event.type() == QEvent::KeyPress,

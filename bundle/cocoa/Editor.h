@@ -26,6 +26,8 @@ class Editor {
   static bool ListensToKeys(class Window& surface);
   /// Sends a key to such an editor. Returns false if there is none.
   static bool SendKey(class Window& surface, const QKeyEvent& event);
+  /// Returns whether the plug-in of an editor in this window shows a menu.
+  static bool ShowsMenu(class Window& surface);
 
   /// If a plug-in has opened `window` for its editor, makes the window around the editor the owner of `window`. The
   /// plug-in itself names the editor as the owner. The window manager ignores that, because the editor is not a

@@ -276,6 +276,8 @@ bool HandleKey(Window& surface, const QKeyEvent& event) {
   NoteModifiers(QGuiApplication::queryKeyboardModifiers());
   const BridgeHandle window = surface.Handle();
   if (IsModifierKey(macKey) || IsComposingKey(event)) return SendToEditor(window, event);
+  // Escape closes the menu of a plug-in, and not the window behind it.
+  if (event.key() == Qt::Key_Escape && Editor::ShowsMenu(surface)) return SendToEditor(window, event);
   if (!down && event.isAutoRepeat()) return false;
   State().Modifiers = FlagsOf(event.modifiers());
   return SendKey(surface, down ? WindowEvent::KeyDown : WindowEvent::KeyUp, ToBridgeKey(event)) ||

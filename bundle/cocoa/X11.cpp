@@ -148,6 +148,24 @@ bool X11ListensToKeys(std::uintptr_t window) {
   return display && FindKeyListener(display, window) != None;
 }
 
+bool X11ShowsMenu(std::uintptr_t window) {
+  Display* display = Connection();
+  if (!display) return false;
+  // Window managers ignore menus. The upper bits of a window's number stand for the connection that created it.
+  const auto isMenuOf = [display](Window menu, Window inside) {
+    constexpr int bitsPerConnection = 21;
+    XWindowAttributes attributes{};
+    return menu >> bitsPerConnection == inside >> bitsPerConnection &&
+           XGetWindowAttributes(display, menu, &attributes) && attributes.override_redirect &&
+           attributes.map_state == IsViewable;
+  };
+  const auto roots = RelativesOf(display, DefaultRootWindow(display)).Children;
+  const auto children = RelativesOf(display, window).Children;
+  return std::any_of(children.begin(), children.end(), [&](Window child) {
+    return std::any_of(roots.begin(), roots.end(), [&](Window menu) { return isMenuOf(menu, child); });
+  });
+}
+
 bool SendX11Key(std::uintptr_t window, bool down, std::uint32_t key, std::uint32_t modifiers) {
   Display* display = Connection();
   const Window listener = display ? FindKeyListener(display, window) : None;

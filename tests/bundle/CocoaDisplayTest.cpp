@@ -282,6 +282,12 @@ TEST_F(CocoaDisplay, ReceivesEscapeAndCtrlSWhileAForeignWindowHasTheFocus) {
     EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; }));
     TypeKey(lock);
   }
+  events.Kinds.clear();
+  CountForeignKeys();
+  OpenForeignMenu(120, 180);
+  TypeKey(Escape);
+  EXPECT_TRUE(RunUntil([&] { return CountForeignKeys() > 0; })) << "closes the menu";
+  EXPECT_EQ(events.Count(WindowEvent::KeyDown), 0);
 }
 
 TEST_F(CocoaDisplay, RequestsTheFocusAgainIfTheWindowManagerMovesIt) {

@@ -153,6 +153,15 @@ void OpenForeignDialog(int x, int y, int ownerX, int ownerY) {
   XSync(Connection(), False);
 }
 
+void OpenForeignMenu(int x, int y) {
+  XSetWindowAttributes attributes{};
+  attributes.override_redirect = True;
+  const Window menu = XCreateWindow(Connection(), DefaultRootWindow(Connection()), x, y, 20, 20, 0, CopyFromParent,
+                                    InputOutput, CopyFromParent, CWOverrideRedirect, &attributes);
+  XMapWindow(Connection(), menu);
+  XSync(Connection(), False);
+}
+
 void OpenPanel(int height) {
   const Window root = DefaultRootWindow(Connection());
   const Window panel = XCreateSimpleWindow(Connection(), root, 0, 0, 1, 1, 0, 0, 0);
