@@ -181,7 +181,7 @@ void Watch::Take(const Message& message, const std::byte* data) {
     const std::span state(data + text.size(), message.StateSize);
     project_ = text;
     if (state.empty()) MoveToTrash(ToUtf16(std::exchange(unsaved_, {})));
-    if (StateWithoutViews(state) != StateWithoutViews(state_)) {
+    if (StateWithoutViews(state) != StateWithoutViews(state_)) {  // moving a view is no newer work
       state_.assign(state.begin(), state.end());
       changed_ = system_clock::to_time_t(system_clock::now() - missing_);
       isWritten_ = false;

@@ -197,9 +197,9 @@ meshlo-host edit   [PROJECT] [--state FILE] [--save FILE] [--add PLUGIN]...
 meshlo-host plugins [--scan | --retry]
 
 PROJECT is the file to open and save. If it does not exist, the editor starts a new project.
-Instead, --state FILE can open one file, and --save FILE save to another: "render" does so at the
-end, and "edit" when you press Ctrl+S. PLUGIN is a path, or a name from the list that "plugins"
-prints.
+With --state FILE and --save FILE, you can open one file and save to another: "render" saves at
+the end, and "edit" when you press Ctrl+S. PLUGIN is a path, or a name from the list that
+"plugins" prints.
 
 --in       WAV file to process.
 --out      WAV file to write.

@@ -35,7 +35,7 @@ struct ProjectFile {
 
  private:
   std::size_t content_ = 0;    // a hash of what the file held when it was last read or written here
-  bool isOwnVersion_ = false;  // that content was an earlier version of this work
+  bool isOwnVersion_ = false;  // that content is an earlier version of the same work
 };
 
 /// Writes unsaved work to a new file, and returns its path. The file is called "song_unsaved.state", or "Unsaved.state"
