@@ -88,7 +88,7 @@ bool TVST3Editor::CreateView() {
 
 void TVST3Editor::SetScale(float factor) {
   if (const auto scaling = view_.Query<IPlugViewContentScaleSupport>())
-    TryGuardedCall([&] { scaling->setContentScaleFactor(factor); });
+    CallView([&](IPlugView&) { return scaling->setContentScaleFactor(factor); });
 }
 
 void TVST3Editor::ReleaseView() {

@@ -6,6 +6,7 @@
 #include "hosting/PluginKinds.h"
 #include "modules/VanticPluginEditor.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
+#include "plugins/Vst3Probe/Vst3Probe.h"
 #include "support/DisplayFixture.h"
 #include "support/GraphModules.h"
 #include "support/HomeFolder.h"
@@ -97,11 +98,26 @@ TEST_F(InstalledPluginWindow, ShowsEditorsOfBothFormats) {
 
 TEST_F(InstalledPluginWindow, ShowsEditorsAtTheScaleOfTheDisplay) {
   setenv("QT_SCALE_FACTOR", "2", 1);
-  TModularPlugin& module = Add(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so");
-  module.ShowEditor(EditorMode::Show);
-  ASSERT_EQ(Windows().size(), 1u);
-  EXPECT_EQ(Windows().front()->EditorArea->Width(), 2 * 561);
-  graph_.Map.RemoveModule(&module);
+  const auto widthOf = [this](std::int32_t kind, const char16_t* path) {
+    TModularPlugin& module = Add(kind, path);
+    module.ShowEditor(EditorMode::Show);
+    const int width = Windows().empty() ? 0 : Windows().front()->EditorArea->Width();
+    graph_.Map.RemoveModule(&module);
+    return width;
+  };
+  EXPECT_EQ(widthOf(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so"), 2 * 561);
+
+  const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
+  const LibraryHandle library = LoadLibrary(path);
+  Vst3Probe& probe = *Entry<GetVst3Probe>(library, "GetProbe")();
+  for (const bool isLate : {false, true}) {
+    probe = {};
+    probe.ViewWidth = 300;
+    probe.IsScaledWhenAttached = isLate;
+    EXPECT_EQ(widthOf(PluginKind::Vst3Effect, path.c_str()), 2 * 300);
+    EXPECT_EQ(std::ranges::count(probe.Calls, isLate ? "attached" : "attached with scale"), 1);
+  }
+  FreeLibrary(library);
 }
 
 TEST_F(InstalledPluginWindow, KeepsItsPlaceWhenHiddenWhileRolledUp) {

@@ -132,6 +132,35 @@ struct Component final : Object<IComponent, IAudioProcessor> {
   return kResultOk;
 }
 
+struct View final : Object<IPlugView, IPlugViewContentScaleSupport> {
+  float Scale = 1;
+  bool IsAttached = false;
+
+  tresult isPlatformTypeSupported(const char*) override { return kResultOk; }
+  tresult attached(void*, const char*) override {
+    IsAttached = true;
+    return Called(Scale == 1 ? "attached" : "attached with scale");
+  }
+  tresult removed() override { return kResultOk; }
+  tresult onWheel(float) override { return kResultFalse; }
+  tresult onKeyDown(char16_t, std::int16_t, std::int16_t) override { return kResultFalse; }
+  tresult onKeyUp(char16_t, std::int16_t, std::int16_t) override { return kResultFalse; }
+  tresult getSize(ViewRect* size) override {
+    const bool isScaled = IsAttached || !probe.IsScaledWhenAttached;
+    *size = {0, 0, static_cast<std::int32_t>(static_cast<float>(probe.ViewWidth) * (isScaled ? Scale : 1)), 50};
+    return kResultOk;
+  }
+  tresult onSize(ViewRect*) override { return kResultOk; }
+  tresult onFocus(TBool) override { return kResultOk; }
+  tresult setFrame(IPlugFrame*) override { return kResultOk; }
+  tresult canResize() override { return kResultFalse; }
+  tresult checkSizeConstraint(ViewRect*) override { return kResultOk; }
+  tresult setContentScaleFactor(float factor) override {
+    Scale = factor;
+    return kResultOk;
+  }
+};
+
 struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfoListener> {
   double Values[3] = {1, 0, 0.5};
   IComponentHandler* Handler = nullptr;
@@ -174,7 +203,7 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
     probe.Handler = Handler = handler;
     return Called(handler ? "handler" : "no handler");
   }
-  IPlugView* createView(const char*) override { return nullptr; }
+  IPlugView* createView(const char*) override { return probe.ViewWidth ? new View : nullptr; }
 
   tresult getMidiControllerAssignment(std::int32_t, std::int16_t, std::int16_t controller, ParamID& id) override {
     ++probe.MappingQueries;
