@@ -35,7 +35,7 @@ constexpr auto AnswerTimeout = 5s;    // until an editor that was asked to exit 
 constexpr auto CleanupTimeout = 10s;  // for plug-ins, which may write files of their own at the end
 constexpr unsigned OrphanTimeout = 60;
 
-enum class MessageKind { Alive, Work, Opened, Failure, Exiting, ExitsNormally };
+enum class MessageKind { Alive, Work, Opened, Write, Failure, Exiting, ExitsNormally };
 
 struct Message {
   MessageKind Kind;
@@ -192,6 +192,8 @@ void Watch::Take(const Message& message, const std::byte* data) {
     unsaved_ = text;
     changed_ = FileDateTime(ToUtf16(text));
     isWritten_ = true;
+  } else if (message.Kind == MessageKind::Write) {
+    Save();
   } else if (message.Kind == MessageKind::Failure) {
     crashReport_ = text;
   } else {
@@ -200,12 +202,12 @@ void Watch::Take(const Message& message, const std::byte* data) {
 }
 
 void Watch::Save() {
+  error_.clear();
   if (state_.empty() || isWritten_) return;
   try {
     const std::string file = WriteUnsavedWork(project_, state_, changed_);
     MoveToTrash(ToUtf16(std::exchange(unsaved_, file)));
     isWritten_ = true;
-    error_.clear();
   } catch (const std::exception& error) {
     error_ = error.what();
   }
@@ -312,6 +314,8 @@ bool Keeper::Keep(const std::string& project, std::span<const std::byte> state) 
 }
 
 void Keeper::ReportOpened(const std::string& file) { Send(pipe_, {MessageKind::Opened}, file); }
+
+void Keeper::Write() { Send(pipe_, {MessageKind::Write}); }
 
 void Keeper::ReportFailure(const std::string& reason) { Send(pipe_, {MessageKind::Failure}, reason); }
 

@@ -35,6 +35,8 @@ class Keeper {
   bool Keep(const std::string& project, std::span<const std::byte> state);
   /// Reports that the copy is unsaved work that the user has opened from this file.
   void ReportOpened(const std::string& file);
+  /// Writes the copy to a file. Keep moves that file to the trash if everything is saved or discarded.
+  void Write();
   /// Reports why the editor cannot start.
   void ReportFailure(const std::string& reason);
   /// Reports that the editor is about to exit. Plug-ins get a few seconds for their own cleanup.

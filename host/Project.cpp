@@ -91,6 +91,7 @@ Project::Project(Session& session, EditorWindow& window, Keeper& keeper)
   window.OnClose = [this] {
     if (!MayClose()) return;
     hasEnded_ = true;
+    keeper_.Write();  // Work that the user does not save goes to the trash.
     keeper_.Keep(session_.File.Path, {});
     keeper_.BeginExit();
     LeaveLoop();

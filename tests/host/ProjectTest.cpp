@@ -142,6 +142,7 @@ TEST_F(UnsavedWorkTest, IsOnlyWrittenToNewFiles) {
       host::Keeper keeper;
       keeper.Start([](const std::string&) {});
       for (const std::string& copy : copies) {
+        if (copy.empty()) keeper.Write();  // discarded
         keeper.Keep(project, std::as_bytes(std::span(copy)));
         if (!opened.empty() && &copy == &copies.front()) keeper.ReportOpened(opened);
         keeper.ReportAlive(1h, 0s);
@@ -158,8 +159,9 @@ TEST_F(UnsavedWorkTest, IsOnlyWrittenToNewFiles) {
   EXPECT_EQ(Read(second), state(2));
   EXPECT_LT(FileDateTime(ToUtf16(second)), start - 3000) << "the work is older than the file";
   EXPECT_EQ(Read(Trash + "song_unsaved.state"), state(1));
-  edit(second, {state(2), ""});
+  edit(second, {state(2), state(3), ""});
   EXPECT_EQ(Read(Trash + "song_unsaved_2.state"), state(2));
+  EXPECT_EQ(Read(Trash + "song_unsaved.2.state"), state(3));
   EXPECT_TRUE(host::FindUnsavedWork(project).empty());
 }
 
