@@ -118,13 +118,14 @@ tresult TVST3RunLoop::Remove(FUnknown* handler) {
   return kResultOk;
 }
 
-/// Informs the user. The plug-ins are not disabled, because it is unknown whose window has crashed.
+/// Informs the user. The plug-ins are not disabled, because it is unknown which of them has crashed.
 void TVST3RunLoop::ReportCrash(StringView reason) {
   TBaseAudioPlugin* const plugin = WorkingPlugin();
   if (!plugin) return;
   plugin->Host().Log(u"EXCEPTION in an event handler: " + String(reason));
-  plugin->ShowRestartWarning(ReplaceAll(TranslateText(u"Error|A window of the plugin \"%s\" crashed."), u"%s",
-                                        ExtractFileNameNoExt(GetRecordText(plugin->Record.Path))));
+  plugin->ShowRestartWarning(
+      ReplaceAll(TranslateText(u"Error|The plugin \"%s\" crashed. Its windows may not respond any more."), u"%s",
+                 ExtractFileNameNoExt(GetRecordText(plugin->Record.Path))));
 }
 
 tresult TVST3RunLoop::registerEventHandler(IEventHandler* handler, int fd) {

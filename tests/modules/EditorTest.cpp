@@ -207,7 +207,7 @@ TEST_F(ProbeEditor, ReportsACrashInAWindowWithoutDisablingAPlugin) {
   handler->Then = [] { throw std::runtime_error("Broken"); };
   hostOfProbe_.Query<vst3::IRunLoop>()->registerTimer(handler.get(), 1);
   EXPECT_TRUE(RunUntil([&] { return !host_.MessageBoxes.empty(); }));
-  EXPECT_THAT(host_.MessageBoxes.front(), ::testing::HasSubstr("A window of the plugin \"Vst3Probe\" crashed"));
+  EXPECT_THAT(host_.MessageBoxes.front(), ::testing::HasSubstr("The plugin \"Vst3Probe\" crashed"));
   EXPECT_TRUE(host_.Failures.empty());
   probe_->Calls.clear();
   plugin_->SetActive(true);
