@@ -113,7 +113,7 @@ void DrawOwnFrames(TDIB& image, bool areNew) {
     PaintVectorFrame(info, image);
   }
 }
-/// areNew: changes the colours, because Qt caches the colour tables of gradients.
+/// areNew: changes the colors, because Qt caches the color tables of gradients.
 void DrawQtFrames(QPainter& painter, bool areNew) {
   static int different = 0;
   for (int i = 0; i < 50; ++i) {

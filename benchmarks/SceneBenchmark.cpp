@@ -25,7 +25,7 @@ constexpr int Columns = 25, Rows = 20, CellWidth = 76, CellHeight = 54;
 constexpr int Width = Columns * CellWidth, Height = Rows * CellHeight;
 constexpr int Steps = 40, StepLength = 6;
 
-/// Returns the modules to which a module is connected: its left neighbour, and one that is five rows further up.
+/// Returns the modules to which a module is connected: its left neighbor, and one that is five rows further up.
 std::vector<int> SourcesOf(int module) {
   constexpr int farAbove = 5 * Columns + 3;
   std::vector<int> sources;

@@ -27,7 +27,7 @@ struct Picture {
   std::function<void(QPainter&)> DrawWithQt;
 };
 
-/// Sets a new colour table, as every button does.
+/// Sets a new color table, as every button does.
 void SetFreshTable(VectorRenderer& r, int paint) {
   std::uint16_t table[4 * 256];
   for (int i = 0; i < 256; ++i) {

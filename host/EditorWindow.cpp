@@ -21,7 +21,7 @@ constexpr TPoint WindowPlace{60, 60};
 
 EditorWindow::EditorWindow(BridgeHandle application, TVanticPlug& plug, TPoint size, bool onScreen) : plug_(plug) {
   constexpr std::int64_t style =
-      WindowStyle::Titled | WindowStyle::Closable | WindowStyle::Minimisable | WindowStyle::Resizable;
+      WindowStyle::Titled | WindowStyle::Closable | WindowStyle::Minimizable | WindowStyle::Resizable;
   MakeHintBar();
   if (size.X == 0) {
     constexpr int max = 8192;  // pixels, as wide as the largest screens; a project may contain any number

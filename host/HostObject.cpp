@@ -299,8 +299,8 @@ float* HostObject::GetOutputBufferPtrEx(std::int64_t tag, std::int32_t index) {
 }
 
 std::int32_t HostObject::ShowRenameDialog(std::int32_t x, std::int32_t y, const char* caption, char* name,
-                                          std::uint32_t* colour) {
-  Log.Call("ShowRenameDialog", x, y, caption, name, colour);
+                                          std::uint32_t* color) {
+  Log.Call("ShowRenameDialog", x, y, caption, name, color);
   std::string edited = name;
   if (!EditName || !EditName(x, y, caption, edited)) return 0;
   constexpr std::size_t renameBufferSize = 512;

@@ -118,7 +118,7 @@ class Interruption {
   Interruption& operator=(const Interruption&) = delete;
 
   static void Check() {
-    if (Signal) throw Exception("Rendering was cancelled.");
+    if (Signal) throw Exception("Rendering was canceled.");
   }
 
  private:

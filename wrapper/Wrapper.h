@@ -92,7 +92,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   };
 
   /// Does work with files and states, and reports its errors to the host as messages. A crash of the hosted plug-in is
-  /// passed on as an exception, by which the host recognises it.
+  /// passed on as an exception, by which the host recognizes it.
   template <class Work>
   void ReportProblems(Work work) {
     try {

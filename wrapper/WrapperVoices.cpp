@@ -20,7 +20,7 @@ std::int64_t TVanticWrapper::StartVoice(TVoiceParams* params, std::int64_t hostV
   voice.HostVoice = hostVoice;
   constexpr float middleC = 60;
   voice.Key = middleC + params->Final.Pitch / 100;  // includes the module's transposition
-  voice.Channel = static_cast<std::uint8_t>(VoiceValue(hostVoice, VoiceQuery::Colour) & 15);
+  voice.Channel = static_cast<std::uint8_t>(VoiceValue(hostVoice, VoiceQuery::Color) & 15);
   voice.State = Voice::Sounding;
   auto place = std::ranges::find(voices_, Voice::Free, &Voice::State);
   if (place == voices_.end()) place = voices_.insert(voices_.end(), Voice());

@@ -46,7 +46,7 @@ struct WindowDrag {
 
 /// A gesture of two fingers on a touchpad.
 struct Pinch {
-  std::int64_t Kind = 0;  // Zoom or Rotation of BridgeGesture, or 0 until one of them is recognised
+  std::int64_t Kind = 0;  // Zoom or Rotation of BridgeGesture, or 0 until one of them is recognized
   double Scale = 1;
   double Angle = 0;  // in degrees
 };

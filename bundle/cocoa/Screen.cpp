@@ -19,16 +19,16 @@ constexpr int ScrollBarWidth = 15;
 /// Sizes of the system fonts for controls, small controls, mini controls, menus and tool tips.
 constexpr std::int32_t FontSizes[] = {13, 11, 9, 13, 11};
 
-/// Converts a colour to the form with red in the lowest byte.
+/// Converts a color to the form with red in the lowest byte.
 constexpr std::int64_t Color(std::int64_t rgb) { return (rgb & 0xFF) << 16 | (rgb & 0xFF00) | rgb >> 16; }
 
-/// Indexed by the number of the system colour.
+/// Indexed by the number of the system color.
 constexpr std::array SystemColors = {
     Color(0xC8C8C8), Color(0x000000), Color(0x99B4D1), Color(0xBFCDDB),  // scroll bar, desktop, captions
     Color(0xF0F0F0), Color(0xFFFFFF), Color(0x646464), Color(0x000000),  // menu, window, its frame, menu text
     Color(0x000000), Color(0x000000), Color(0xB4B4B4), Color(0xF4F7FC),  // window text, caption text, borders
     Color(0xABABAB), Color(0x0078D7), Color(0xFFFFFF), Color(0xF0F0F0),  // workspace, highlight and its text, button
-    Color(0xA0A0A0), Color(0x6D6D6D), Color(0x000000), Color(0x000000),  // shadow, grey text, button text, caption
+    Color(0xA0A0A0), Color(0x6D6D6D), Color(0x000000), Color(0x000000),  // shadow, gray text, button text, caption
     Color(0xFFFFFF), Color(0x696969), Color(0xE3E3E3), Color(0x000000),  // button highlight, 3D edges, info text
     Color(0xFFFFE1), Color(0x000000), Color(0x0066CC), Color(0xB9D1EA),  // info, unused, hot text, caption gradients
     Color(0xD7E4F2), Color(0x3399FF), Color(0xF0F0F0),                   // and menu highlight, menu bar
@@ -149,7 +149,7 @@ double QNBackingscale() { return PixelDensity(); }
 
 std::uint8_t QNHasRetinaScreen() { return PixelDensity() >= 2; }
 
-/// Colours are never converted, so one colour space is enough. Callers only store its address.
+/// Colors are never converted, so one color space is enough. Callers only store its address.
 void* QNGetMonitorColorSpace() {
   static char colorSpace = 0;
   return &colorSpace;

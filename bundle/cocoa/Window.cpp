@@ -166,7 +166,7 @@ void Window::ApplyFlags() {
   if (style_ & WindowStyle::Titled) {
     flags = managed | Qt::CustomizeWindowHint | Qt::WindowTitleHint;
     if (style_ & WindowStyle::Closable) flags |= Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint;
-    if (style_ & WindowStyle::Minimisable) flags |= Qt::WindowMinimizeButtonHint;
+    if (style_ & WindowStyle::Minimizable) flags |= Qt::WindowMinimizeButtonHint;
     if (style_ & WindowStyle::Resizable) flags |= Qt::WindowMaximizeButtonHint;
   } else {
     // A window manager would move menus and images that follow the mouse, and draw frames around them, so it does not
@@ -214,8 +214,8 @@ void Window::SetZOrder(bool front) {
 void Window::SetState(int state) {
   if (state == state_) return;
   state_ = state;
-  native_->setWindowState(state == WindowState::Minimised   ? Qt::WindowMinimized
-                          : state == WindowState::Maximised ? Qt::WindowMaximized
+  native_->setWindowState(state == WindowState::Minimized   ? Qt::WindowMinimized
+                          : state == WindowState::Maximized ? Qt::WindowMaximized
                                                             : Qt::WindowNoState);
   Send(WindowEvent::StateChanged);
 }
@@ -299,8 +299,8 @@ void Window::NativeMoved(const QRect& frame) {
 }
 
 void Window::NativeStateChanged(Qt::WindowStates states) {
-  const int state = states & Qt::WindowMinimized   ? WindowState::Minimised
-                    : states & Qt::WindowMaximized ? WindowState::Maximised
+  const int state = states & Qt::WindowMinimized   ? WindowState::Minimized
+                    : states & Qt::WindowMaximized ? WindowState::Maximized
                                                    : WindowState::Normal;
   if (state == std::exchange(state_, state)) return;
   Send(WindowEvent::StateChanged);

@@ -44,7 +44,7 @@ struct X11Area {
 };
 /// Returns the area of a monitor that the panels at its edges leave free.
 X11Area WithoutX11Panels(X11Area monitor);
-/// Sets the colour that the window shows until something is painted in it.
+/// Sets the color that the window shows until something is painted in it.
 void SetX11Background(std::uintptr_t window, std::uint32_t rgb);
 /// Notifies the hidden windows inside this one that they are embedded, as the XEmbed protocol requires. Some plug-ins
 /// show their window only then.

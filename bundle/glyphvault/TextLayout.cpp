@@ -34,7 +34,7 @@ struct Place {
 
 using CoverageTable = std::array<std::uint8_t, 256>;
 
-/// Returns a table that raises the coverage of edges, more so for lighter colours. A half-covered pixel looks darker
+/// Returns a table that raises the coverage of edges, more so for lighter colors. A half-covered pixel looks darker
 /// than half as bright, so light letters would seem thinner than dark ones.
 const CoverageTable& EdgesOf(std::uint32_t color) {
   constexpr int levels = 16;

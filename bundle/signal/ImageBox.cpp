@@ -12,7 +12,7 @@ namespace {
 
 using Sum = std::uint32_t;
 
-/// Computes `width` sums of `mask` neighbouring pixels each.
+/// Computes `width` sums of `mask` neighboring pixels each.
 MESHLO_INLINE void SumAlong(const std::uint8_t* row, Sum* sums, int width, int mask, int channels) {
   for (int c = 0; c < channels; ++c) {
     Sum sum = 0;

@@ -14,7 +14,7 @@ namespace {
 
 constexpr int KernelBits = IPPI_INTER_NN | IPPI_INTER_LINEAR | IPPI_INTER_CUBIC | IPPI_INTER_SUPER | IPPI_INTER_LANCZOS;
 
-/// Weights by the distance from the centre. The distance is in source pixels, or in target pixels if the image becomes
+/// Weights by the distance from the center. The distance is in source pixels, or in target pixels if the image becomes
 /// smaller.
 struct Kernel {
   double Radius;

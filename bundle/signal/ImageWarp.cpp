@@ -5,7 +5,7 @@
 #include "bundle/signal/Image.h"
 
 // Draws a quadrangle of one image into a quadrangle of another. Pixels are squares, and the first one extends from 0 to
-// 1. Only pixels whose centre is inside the quadrangle are written.
+// 1. Only pixels whose center is inside the quadrangle are written.
 
 namespace meshlo {
 
@@ -61,7 +61,7 @@ struct Source {
 };
 
 /// Computes the weights of the pixels around a position, beginning with pixel `first`. Returns their number.
-int Neighbours(double position, int interpolation, int& first, float* weights) {
+int Neighbors(double position, int interpolation, int& first, float* weights) {
   const double x = position - 0.5;
   const auto f = static_cast<float>(x - std::floor(x));
   first = static_cast<int>(std::floor(x));
@@ -86,7 +86,7 @@ int Neighbours(double position, int interpolation, int& first, float* weights) {
 void Sample(const Source& source, Point p, int interpolation, std::uint8_t* to) {
   float across[4], down[4], sum[4] = {};
   int x, y;
-  const int columns = Neighbours(p.X, interpolation, x, across), rows = Neighbours(p.Y, interpolation, y, down);
+  const int columns = Neighbors(p.X, interpolation, x, across), rows = Neighbors(p.Y, interpolation, y, down);
   for (int j = 0; j < rows; ++j) {
     for (int i = 0; i < columns; ++i) {
       const std::uint8_t* pixel = source.At(x + i, y + j);

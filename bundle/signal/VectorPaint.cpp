@@ -53,7 +53,7 @@ Pixel Paint::ColorOfRow(int y) const {
   return kind_ == Kind::Solid ? color_ : table_[Entry(static_cast<float>(toIndex_({0.5, y + 0.5}).X))];
 }
 
-/// Writes the indices of table entries, not colours, into `colors`. Only without the table lookup can the loop be
+/// Writes the indices of table entries, not colors, into `colors`. Only without the table lookup can the loop be
 /// vectorized.
 MESHLO_VECTORIZED void Paint::EntriesOfRow(int x, int y, int length, Pixel* colors) const {
   const Point start = toIndex_({x + 0.5, y + 0.5});

@@ -126,7 +126,7 @@ void Stroker::KeepLines(double distance) {
       const double first = Dot(way, directions_[line]);
       vanishAt_[i] = first > 0 ? first / (first - length) : 0;
     }
-    // A line that vanishes later than one of its neighbours may remain once that neighbour has been removed.
+    // A line that vanishes later than one of its neighbors may remain once that neighbor has been removed.
     std::size_t left = 0;
     for (std::size_t i = 0; i < count; ++i) {
       const bool outlasts = vanishAt_[i] > std::min(vanishAt_[before(i)], vanishAt_[after(i)]);
@@ -177,7 +177,7 @@ void Stroker::AddJoinAt(std::size_t point, double distance, double room) {
   }
 }
 
-/// Adds the join at a corner, at a distance to the left. `room` is the distance to the nearest neighbouring corner.
+/// Adds the join at a corner, at a distance to the left. `room` is the distance to the nearest neighboring corner.
 void Stroker::AddJoin(Point corner, Point before, Point after, double distance, double room) {
   const double cosine = Dot(before, after), turn = Cross(before, after);
   const Point from = LeftOf(before) * distance, to = LeftOf(after) * distance;

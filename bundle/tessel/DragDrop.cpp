@@ -70,5 +70,5 @@ std::int32_t DoDragDrop(const BridgeDragData* data, BridgeDragFeedback feedback,
                         std::int32_t* effect) {
   auto* run = CocoaEntry<std::int32_t(const BridgeDragData*, std::int32_t, BridgeDragFeedback, void*)>("QNRunDrag");
   *effect = run ? run(data, allowed, feedback, context) : DropEffect::None;
-  return *effect == DropEffect::None ? DragCancelled : DragDropped;
+  return *effect == DropEffect::None ? DragCanceled : DragDropped;
 }

@@ -51,7 +51,7 @@ struct Decoder {
     return true;
   }
 
-  /// Converts cyan, magenta, yellow and black to BGRA. Adobe's programs store these colours inverted.
+  /// Converts cyan, magenta, yellow and black to BGRA. Adobe's programs store these colors inverted.
   void MixInks() {
     for (std::size_t i = 0; i < Pixels.size(); i += 4) {
       unsigned char* p = &Pixels[i];

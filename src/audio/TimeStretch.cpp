@@ -30,7 +30,7 @@ class TStretcher {
     constexpr std::array engineModes{emDefault, emGeneric, emMonoV3,    emGeneric, emDefault,
                                      emDefault, emGeneric, emTransient, emMono,    emSpeech};
     constexpr float detail = 0.1f;
-    // The rate only determines the resolution at which the engine analyses the sound.
+    // The rate only determines the resolution at which the engine analyzes the sound.
     const auto engineRate = static_cast<float>(std::clamp(rate, 8000.0, 192000.0));
     const std::int32_t engineMode = engineModes[static_cast<std::size_t>(mode)];
     engine_ = mode >= smOldGeneric ? CreateElPro(BlockFrames, channels, engineMode, engineRate)

@@ -20,7 +20,7 @@ namespace meshlo {
 class TMappedFile;
 class TStream;
 class TWAVStreaming;
-class TWaveColours;
+class TWaveColors;
 
 enum TSampleFormat : std::uint8_t {
   sfInt16,  // -32768 to 32767 stand for -1 to 1
@@ -206,7 +206,7 @@ class TWAVSample : public TSampleInfo {
   void Invert(std::int64_t first, std::int64_t last);
   void SwapChannels(std::int64_t first, std::int64_t last);
 
-  // --- Peaks and colours for drawing (WavePeaks.cpp, WaveColours.cpp). Main thread.
+  // --- Peaks and colors for drawing (WavePeaks.cpp, WaveColors.cpp). Main thread.
 
   /// Returns the peaks of all blocks of `blockFrames` frames, for one channel or (-1) for all. They are kept until the
   /// frames change.
@@ -217,7 +217,7 @@ class TWAVSample : public TSampleInfo {
   /// With `wholeBlocks`, blocks that are only partly inside the range are included as a whole.
   void GetRangePeak(std::int64_t first, std::int64_t count, int channel, TWAVPeak& peak,
                     const TWAVMipMap* map = nullptr, bool wholeBlocks = false) const;
-  /// Returns the colour of the waveform at a frame, from 0 for bass to 255 for treble.
+  /// Returns the color of the waveform at a frame, from 0 for bass to 255 for treble.
   std::uint8_t GetColour(std::int64_t frame, int channel);
 
  private:
@@ -246,7 +246,7 @@ class TWAVSample : public TSampleInfo {
 
   struct TCaches {
     std::list<TWAVMipMap> MipMaps;  // a list, because callers keep references to its elements
-    std::shared_ptr<TWaveColours> Colours;
+    std::shared_ptr<TWaveColors> Colors;
   };
 
   static TMemory MemoryFor(std::int64_t frames, int frameSize);

@@ -74,7 +74,7 @@ void TBaseVectorWheel::SetPauses(std::vector<int> values) {
   UpdateExtent();
 }
 
-// --- Colours
+// --- Colors
 
 void TBaseVectorWheel::SetRailColor(TColor value) {
   railColor_ = value;

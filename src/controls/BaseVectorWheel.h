@@ -13,7 +13,7 @@ enum TVectorWheelOption : TVectorWheelOptions {
   vwSnapRuler = 1u << 3,   // aligns the marks of a slider with whole pixels
   vwSnapHandle = 1u << 4,  // aligns the handle of a slider with whole pixels
   vwFillRail = 1u << 5,
-  vwAutoRailColor = 1u << 6,  // derives RailColor from the colour around the control
+  vwAutoRailColor = 1u << 6,  // derives RailColor from the color around the control
   vwAutoGearOutColor = 1u << 7,
   vwRaiseCap = 1u << 8,     // the cap grows while the knob is held
   vwAltRulerPan = 1u << 9,  // RulerPan does not move the rail
@@ -27,7 +27,7 @@ struct TRulerStep {
   float Length = 1;    // negative for big marks
 };
 
-/// The common part of knobs and sliders: the ruler, with pauses at its marks, and the colours of the rail.
+/// The common part of knobs and sliders: the ruler, with pauses at its marks, and the colors of the rail.
 class TBaseVectorWheel : public TCustomWheel {
   MESHLO_CLASS(TBaseVectorWheel, TCustomWheel)
  public:
@@ -68,7 +68,7 @@ class TBaseVectorWheel : public TCustomWheel {
   TColor railColor_ = 0, railRingColor_ = clNone;
 };
 
-/// Adds levels * luma / 256 to red, green and blue, so that dark colours change less. Negative levels darken.
+/// Adds levels * luma / 256 to red, green and blue, so that dark colors change less. Negative levels darken.
 TColor32 ShiftByLuminance(TColor32 color, int levels);
 
 /// Return random numbers from 0 to count - 1, and from 0 to 1.

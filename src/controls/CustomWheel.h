@@ -103,7 +103,7 @@ class TCustomWheel : public TCustomSelector {
   void SetFXActive(bool value);
 
   /// Called by handlers of OnMouseDown that process the press themselves. The wheel then ignores it.
-  void CancelPress() { pressCancelled_ = true; }
+  void CancelPress() { pressCanceled_ = true; }
 
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseMove(TShiftState shift, int x, int y) override;
@@ -193,7 +193,7 @@ class TCustomWheel : public TCustomSelector {
 
   TDrag drag_ = TDrag::None;
   bool pressed_ = false, hover_ = false;
-  bool pressCancelled_ = false;
+  bool pressCanceled_ = false;
   bool rightPressUsed_ = false;  // no context menu opens after this press
   bool skipSmoothing_ = false;   // the next change of the value is displayed immediately
   int valueAtPress_ = NoDefaultValue;

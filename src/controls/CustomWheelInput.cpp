@@ -130,7 +130,7 @@ void TCustomWheel::MouseDown(TMouseButton button, TShiftState shift, int x, int 
   if (IsIgnoredExtraMouseEvent(this, shift)) return;
   const TControlWatch self(this);
   Super::MouseDown(button, shift, x, y);
-  if (!self || std::exchange(pressCancelled_, false) || drag_ != TDrag::None) return;
+  if (!self || std::exchange(pressCanceled_, false) || drag_ != TDrag::None) return;
   rightPressUsed_ = false;
   if (button == mbRight && PopupMenu()) return;
 

@@ -34,7 +34,7 @@ class TDragThumbForm : public TThreadedLayeredControlEx {
   TQuad corners_{};          // in the layer
   float opacity_ = 204;
   float scale_ = 1, targetScale_ = 1;
-  float angle_ = 0;  // anticlockwise
+  float angle_ = 0;  // counterclockwise
 };
 
 }  // namespace meshlo

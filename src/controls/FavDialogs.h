@@ -4,13 +4,13 @@
 
 namespace meshlo {
 
-/// An open dialog with a list of favourite folders and files. The platform's panel does not show them.
+/// An open dialog with a list of favorite folders and files. The platform's panel does not show them.
 class TFavOpenDialog : public TOpenDialog {
   MESHLO_CLASS(TFavOpenDialog, TOpenDialog)
  public:
   int MaxCount = 16;
   std::vector<String> Favorites;
-  TFavOpenDialog* Associated = nullptr;  // borrowed; has the same favourites
+  TFavOpenDialog* Associated = nullptr;  // borrowed; has the same favorites
   bool ShowFullPath = false;
   bool SetInitDirFrom1st = false;
 };

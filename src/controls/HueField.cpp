@@ -13,7 +13,7 @@ namespace {
 constexpr double Turn = 2 * std::numbers::pi;
 constexpr int Hues = 16, Saturations = 6;
 
-TPixel GreyOf(TPixel pixel) {
+TPixel GrayOf(TPixel pixel) {
   const auto luma = static_cast<TPixel>(ColorLuma(ExchangeRedBlue(pixel)));
   return 0xFF000000 | luma << 16 | luma << 8 | luma;
 }
@@ -73,13 +73,13 @@ void THueField::Draw(TDIB& image, TPixel background, TPixel line) const {
       const TPickedColor color = ColorAt(x, y, 0.5f);
       const bool safe = color.Sat >= SafeColors.MinSat && color.Sat <= 0.5f;
       auto pixel = SwapRedBlueOpaque(static_cast<TColor32>(color.Color));
-      if (Mode == HueCircle) {  // the circle shows hues at full brightness, and grey as white
+      if (Mode == HueCircle) {  // the circle shows hues at full brightness, and gray as white
         float r, g, b;
         HSVToRGBFloat(r, g, b, color.Hue * 360, color.Sat, OnlySafe && !safe ? 0.7f : 1);
         const auto byte = [](float part) { return static_cast<TPixel>(part * 255); };
         pixel = 0xFF000000 | byte(r) << 16 | byte(g) << 8 | byte(b);
       }
-      image.SetPixel(x, y, OnlySafe && !safe ? GreyOf(pixel) : pixel);
+      image.SetPixel(x, y, OnlySafe && !safe ? GrayOf(pixel) : pixel);
     }
   }
   Mode == HueBox ? DrawBoxGuides(image, line) : DrawCircleGuides(image, background);

@@ -75,8 +75,8 @@ void TKbDIBmpList::DrawKeyboard(TDIB& target, int offset, int pos, std::span<con
   for (const int note : heldNotes) {
     if (IsBlack(note)) continue;
     DrawKey(target, note, offset, pos, true);
-    for (const int neighbour : {note + Keys - 1, note + Keys + 1}) {
-      if (IsBlack(neighbour)) DrawKey(target, neighbour - Keys, offset, pos, held(neighbour - Keys));
+    for (const int neighbor : {note + Keys - 1, note + Keys + 1}) {
+      if (IsBlack(neighbor)) DrawKey(target, neighbor - Keys, offset, pos, held(neighbor - Keys));
     }
   }
   for (const int note : heldNotes) {

@@ -264,9 +264,9 @@ void TKnobPainter::PaintPellixCap() {
   PaintUprightDisc({12, -56}, {20, -43});
 
   const TPointD first = At(angle_ - 1, 0.8 * inside), last = At(angle_ + 1, 0.8 * inside), tip = At(angle_, r);
-  const auto part = [&](TColor32 from, TColor32 to, TPointD centre, double radius, bool rest) {
+  const auto part = [&](TColor32 from, TColor32 to, TPointD center, double radius, bool rest) {
     image_.SetVectorGradient(from | Opaque, to | Opaque, 0, RampEased, VectorFillPaint);
-    v_->SetRadialGradientFocus(centre.X, centre.Y, radius, 0, 1.5, VectorFillPaint);
+    v_->SetRadialGradientFocus(center.X, center.Y, radius, 0, 1.5, VectorFillPaint);
     v_->BeginPath();
     MoveTo(first);
     ArcTo((rest ? 0.8 : 0.69) * inside, rest, rest, last);

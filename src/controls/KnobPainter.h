@@ -8,7 +8,7 @@
 
 namespace meshlo {
 
-/// Draws a knob in one pass, from back to front. Radii and coordinates are in pixels; colours have red in the low byte.
+/// Draws a knob in one pass, from back to front. Radii and coordinates are in pixels; colors have red in the low byte.
 class TKnobPainter {
  public:
   TKnobPainter(TVectorWheel& knob, TDIB& image);
@@ -43,7 +43,7 @@ class TKnobPainter {
   bool Has(TWheelOption option) const { return knob_.Has(option); }
   bool HasLook(TVectorWheelOption option) const { return knob_.HasLook(option); }
   TColor32 LitColor() const { return Has(wwShowDisabled) ? railShade_ : fill_; }
-  /// Returns the factor for levels of light and shadow on this colour. It is proportional to the colour's luma, and 1
+  /// Returns the factor for levels of light and shadow on this color. It is proportional to the color's luma, and 1
   /// for 69 of 255.
   static double Brightness(TColor32 color);
 
@@ -85,7 +85,7 @@ class TKnobPainter {
   // Cap and pointer
   void PaintCap();
   void PaintCapShadow();
-  /// Draws light on the disc, in sectors around its centre.
+  /// Draws light on the disc, in sectors around its center.
   void Light(int count, int flags, double inner, double outer, TColor32 color, double strength, double phase, double a,
              double b, double c);
   /// `aspect` stretches the gradient horizontally.

@@ -73,7 +73,7 @@ void TKnobPainter::PaintPointerOnGear() {
   }
 }
 
-/// Draws a line along the pointer. `first` and `last` are the levels by which its ends are brighter than the colour.
+/// Draws a line along the pointer. `first` and `last` are the levels by which its ends are brighter than the color.
 void TKnobPainter::PaintShadedLine(double from, double to, double width, TColor32 color, double first, double last) {
   if (to <= from) return;
   const TPointD a = At(angle_, from), b = At(angle_, to);

@@ -114,7 +114,7 @@ void TNameEditForm::Create(TComponent* owner) {
   const auto faint = static_cast<TColor>(ReadableOn(Background, ColorAddBrightness(Background, 64)));
   NewCaption->SetTextColors(faint, faint);
   for (TSysBtn* button : {CloseBtn, OkBtn}) {
-    button->SetColor(button->QuickFont()->Color());  // the colour under the mouse
+    button->SetColor(button->QuickFont()->Color());  // the color under the mouse
     button->QuickFont()->SetColor(faint);
   }
   const int height = NewCaption->Height();
@@ -160,7 +160,7 @@ void TNameEditForm::ShowUnits() {
   TypeInOptionsPanel->Show();
 }
 
-/// Places the text at the top, with buttons and title below it, and units or colour on the right.
+/// Places the text at the top, with buttons and title below it, and units or color on the right.
 void TNameEditForm::Arrange() {
   const int row = NameEdit->QuickFont()->RowHeight(1), frame = FrameMargins().Top;
   const int height = 2 + row + 22;
@@ -216,12 +216,12 @@ void TNameEditForm::KeyPressed(TObject*, std::uint16_t& key, TShiftState) {
   key = 0;
 }
 
-// --- The colour
+// --- The color
 
 void TNameEditForm::SetNameColor(TColor value) {
   Color1Btn->SetColor(value);
   const TPickedColor shade = TPickedColor::Of(value);
-  // The selection has a dark shade of the colour.
+  // The selection has a dark shade of the color.
   NameEdit->SetSelColor(SwapRedBlueOpaque(HSLToColor(shade.Hue, 0.38f, shade.Sat)));
 }
 
@@ -237,7 +237,7 @@ void TNameEditForm::PickColor() {
   if (editor->Execute()) SetNameColor(editor->CurColor);
 }
 
-/// Selects one of the safe colours or, rarely, one of the two oldest colours of the history.
+/// Selects one of the safe colors or, rarely, one of the two oldest colors of the history.
 void TNameEditForm::SelectRandomColor() {
   const int index = RandomBelow(GridColorCount + 2);
   if (index < GridColorCount) return SetNameColor(GridColor(index, SafeColors).Color);

@@ -6,16 +6,16 @@
 #include "toolkit/text/QuickMemo.h"
 
 // Small dialogs for typing a line of text. Positions are screen coordinates; if x is -1, the dialog appears at the
-// pointer. All functions return whether the user accepted. Otherwise text and colour stay as they were.
+// pointer. All functions return whether the user accepted. Otherwise text and color stay as they were.
 
 namespace meshlo {
 
 bool EditNameDialog(int x, int y, const String& caption, String& name);
-/// The user can also change the colour, unless it is NoNameColor.
+/// The user can also change the color, unless it is NoNameColor.
 bool EditNameColorDialog(int x, int y, const String& caption, String& name, TColor& color);
 constexpr TColor NoNameColor = MaxInt;
 /// Asks for a value in the unit of its kind, or as a plain number. `kind` receives the user's choice even if the dialog
-/// is cancelled, with 0 for a plain number.
+/// is canceled, with 0 for a plain number.
 bool TypeInValueDialog(int x, int y, std::uint32_t context, const String& caption, String& text, int& kind,
                        TTypeInConvertProc convert);
 

@@ -72,16 +72,16 @@ void TPaletteEditorForm::PaintLuminance(TObject* sender) {
   image.FillRectAlpha(Grown(rows, DispMetrics().ScaleFloor(1)), Ink);
   for (int y = rows.Top; y < rows.Bottom; ++y) {
     const float lum = 1 - static_cast<float>(y - rows.Top) / static_cast<float>(rows.Height());
-    const bool grey = SafeLockBtn->Down() && (lum < SafeColors.MinLum || lum > SafeColors.MaxLum);
-    const TPickedColor shade = TPickedColor::OfShade(current_.Hue, current_.Sat, grey ? 0.8f * lum : lum);
+    const bool gray = SafeLockBtn->Down() && (lum < SafeColors.MinLum || lum > SafeColors.MaxLum);
+    const TPickedColor shade = TPickedColor::OfShade(current_.Hue, current_.Sat, gray ? 0.8f * lum : lum);
     const int luma = ColorLuma(static_cast<TColor32>(shade.Color));
-    image.FillRectAlpha({rows.Left, y, rows.Right, y + 1}, PixelOf(grey ? RGB(luma, luma, luma) : shade.Color));
+    image.FillRectAlpha({rows.Left, y, rows.Right, y + 1}, PixelOf(gray ? RGB(luma, luma, luma) : shade.Color));
   }
   PaintMarker(image, {(rows.Left + rows.Right) / 2.0, rows.Top + (1 - current_.Lum) * (rows.Height() - 1.0)},
               DispMetrics());
 }
 
-// --- Presets, the current colour and the history
+// --- Presets, the current color and the history
 
 void TPaletteEditorForm::PaintPresets(TObject* sender) {
   TDIB& image = ImageOf(sender);
@@ -141,12 +141,12 @@ void TPaletteEditorForm::PaintHistory(TObject* sender) {
   }
 }
 
-/// Draws a small picture for each mode, in grey and in colour. The current mode is shown in colour.
+/// Draws a small picture for each mode, in gray and in color. The current mode is shown in color.
 void TPaletteEditorForm::DrawModeIcons() {
   const TDispMetrics& metrics = DispMetrics();
   const int size = metrics.ScaleFloor(17), cell = metrics.ScaleFloor(4);
   for (std::size_t mode = 0; mode < icons_.size(); ++mode) {
-    auto& [grey, colored] = icons_[mode];
+    auto& [gray, colored] = icons_[mode];
     colored.reset(New<TDIB>());
     if (mode != PresetGrid) {
       FieldOf(size, size, 0, static_cast<TPickerMode>(mode)).Draw(*colored, 0, Ink);
@@ -158,8 +158,8 @@ void TPaletteEditorForm::DrawModeIcons() {
         colored->FillRectAlpha({x, y, x + cell - 1, y + cell - 1}, VgaColors[i]);
       }
     }
-    grey.reset(TDIB::CreateCopy(*colored).release());
-    grey->GrayscaleRect(grey->BoundsRect());
+    gray.reset(TDIB::CreateCopy(*colored).release());
+    gray->GrayscaleRect(gray->BoundsRect());
   }
 }
 
@@ -208,7 +208,7 @@ void TPaletteEditorForm::Pick(const TObject* area, int x, int y) {
 }
 
 void TPaletteEditorForm::AreaPressed(TObject* sender, TMouseButton button, TShiftState shift, int x, int y) {
-  // Ignore the second press of a double click: it accepts the colour that the first press selected.
+  // Ignore the second press of a double click: it accepts the color that the first press selected.
   if (button != mbLeft || (shift & ssDouble) || !IsOnContent(sender, x, y)) return;
   if (sender != HistoryPanel && sender != ColorPanel) dragged_ = sender;
   Pick(sender, x, y);

@@ -11,7 +11,7 @@
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
-// The selection of colours in the palette editor. PaletteAreas.cpp draws its areas and handles the mouse there.
+// The selection of colors in the palette editor. PaletteAreas.cpp draws its areas and handles the mouse there.
 
 namespace meshlo {
 
@@ -88,7 +88,7 @@ bool TPaletteEditorForm::Execute() {
 
 // --- Selection
 
-/// Applies the restrictions of the buttons for safe colours and snapping.
+/// Applies the restrictions of the buttons for safe colors and snapping.
 void TPaletteEditorForm::ApplyRestrictions(TPickedColor& shade) const {
   if (Remembered.SafeLock) shade.KeepInside(SafeColors);
   if (Remembered.Snap) shade.Snap(mode_ == HueCircle);
@@ -101,7 +101,7 @@ void TPaletteEditorForm::SelectShade(float hue, float sat, float lum) {
   UpdateControls();
 }
 
-/// Selects exactly this colour. Only its position in the field and the strip follows the restrictions.
+/// Selects exactly this color. Only its position in the field and the strip follows the restrictions.
 void TPaletteEditorForm::SelectColor(TColor color) {
   current_ = TPickedColor::Of(color);
   ApplyRestrictions(current_);

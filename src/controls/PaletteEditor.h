@@ -10,13 +10,13 @@
 
 namespace meshlo {
 
-/// A dialog for selecting a colour: on a field of hues, among presets, by numbers, by its code, or from earlier
-/// colours.
+/// A dialog for selecting a color: on a field of hues, among presets, by numbers, by its code, or from earlier
+/// colors.
 class TPaletteEditorForm : public TOVBaseVectorForm {
   MESHLO_CLASS(TPaletteEditorForm, TOVBaseVectorForm)
  public:
   TColor CurColor = 0;
-  TPoint Placement{-1, -1};  // on the screen; centred if X is -1
+  TPoint Placement{-1, -1};  // on the screen; centered if X is -1
 
   TVectorPanel* ColorPropertiesBox = nullptr;
   TQuickPaintBox *HuePanel = nullptr, *LuminancePanel = nullptr, *PresetsPanel = nullptr;
@@ -31,7 +31,7 @@ class TPaletteEditorForm : public TOVBaseVectorForm {
   using Super::Create;
   void Create(TComponent* owner) override;
 
-  /// Returns whether the user accepted. CurColor is then the selected colour.
+  /// Returns whether the user accepted. CurColor is then the selected color.
   bool Execute();
   const TPickedColor& Current() const { return current_; }
 
@@ -75,17 +75,17 @@ class TPaletteEditorForm : public TOVBaseVectorForm {
   void AreaPressed(TObject* sender, TMouseButton button, TShiftState, int x, int y);
   void AreaMoved(TObject* sender, TShiftState, int x, int y);
   void AreaReleased(TObject*, TMouseButton, TShiftState, int, int) { dragged_ = nullptr; }
-  /// Returns whether there is a colour to select at this point.
+  /// Returns whether there is a color to select at this point.
   bool IsOnContent(const TObject* area, int x, int y);
   void Pick(const TObject* area, int x, int y);
   /// Returns the area of the luminance strip, in which rows go from light to dark.
   TRect LuminanceRows() const;
-  /// Returns grey for an empty slot.
+  /// Returns gray for an empty slot.
   static TColor HistoryColor(int slot);
   TRect HistoryCell(int slot) const;
   /// Returns -1 if there is no slot at this point.
   int HistorySlotAt(int x, int y) const;
-  /// Returns the colour as in HTML: "#RRGGBB".
+  /// Returns the color as in HTML: "#RRGGBB".
   static String CodeOf(TColor color);
 
   TPickedColor current_;
@@ -94,7 +94,7 @@ class TPaletteEditorForm : public TOVBaseVectorForm {
   const TObject* dragged_ = nullptr;
   Owned<TQuickFont> digitFont_;
   Owned<TDIB> field_;
-  std::array<std::array<Owned<TDIB>, 2>, 3> icons_;  // for each mode, grey and coloured
+  std::array<std::array<Owned<TDIB>, 2>, 3> icons_;  // for each mode, gray and colored
 };
 
 }  // namespace meshlo

@@ -12,12 +12,12 @@ namespace meshlo {
 struct TColorBand {
   float MinSat, MaxSat, MinLum, MaxLum;
 };
-/// Colours on which text and icons are readable.
+/// Colors on which text and icons are readable.
 constexpr TColorBand SafeColors{0.075f, 0.499f, 0.25f, 0.77f};
 constexpr TColorBand PresetColors{0.075f, 0.4f, 0.25f, 0.45f};
 
-/// A colour that the user is changing. Hue (red 0, green 1 / 3), saturation and lightness are stored as well, because
-/// they do not always follow from the colour: grey has no hue.
+/// A color that the user is changing. Hue (red 0, green 1 / 3), saturation and lightness are stored as well, because
+/// they do not always follow from the color: gray has no hue.
 struct TPickedColor {
   TColor Color = 0;
   float Hue = 0, Sat = 0, Lum = 0;
@@ -36,10 +36,10 @@ struct TPickedColor {
 constexpr int GridColorCount = 525;
 TPickedColor GridColor(int index, const TColorBand& band);
 
-/// Returns the name of the named colour that looks most similar.
+/// Returns the name of the named color that looks most similar.
 StringView NearestColorName(TColor color);
 
-/// The colours selected since the program was started, the latest first.
+/// The colors selected since the program was started, the latest first.
 extern std::array<std::optional<TColor>, 10> ColorHistory;
 void AddToColorHistory(TColor color);
 

@@ -14,7 +14,7 @@ constexpr TColor32 ShadowColor = 0x48000000;
 
 }  // namespace
 
-// --- Colours
+// --- Colors
 
 TColor32 TSliderPainter::HandleLevels(double levels) const {
   return ColorAddBrightness(handleColor_, RoundToInt(levels));
@@ -178,7 +178,7 @@ void TSliderPainter::PaintEtchedLine(double y, double left, double right, double
   v_->SetBlendMode(VectorBlendNormal);
 }
 
-/// Draws a line in the colour of the fill, in a dark groove that extends beyond it on both sides.
+/// Draws a line in the color of the fill, in a dark groove that extends beyond it on both sides.
 void TSliderPainter::PaintColorLine(double y, double left, double right, double out) {
   v_->SetBlendMode(VectorBlendHardLight);
   DownRamp(y - thin_ + 0.5, y + 1.5 * thin_ - 0.5);

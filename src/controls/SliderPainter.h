@@ -5,7 +5,7 @@
 
 namespace meshlo {
 
-/// Draws a slider in one pass, from back to front. Colours have red in the low byte.
+/// Draws a slider in one pass, from back to front. Colors have red in the low byte.
 class TSliderPainter {
  public:
   TSliderPainter(TVectorSlider& slider, TDIB& image);
@@ -39,7 +39,7 @@ class TSliderPainter {
   void PaintRulerBands(const TRulerSide& side, double part);
 
   // Handle
-  /// These set a gradient of brightness levels, relative to the colour of the handle. LumShade multiplies the levels by
+  /// These set a gradient of brightness levels, relative to the color of the handle. LumShade multiplies the levels by
   /// the luminance of the handle.
   void Shade(double from, double to, double curve = 0);
   void LumShade(double from, double to, double curve = 0) { Shade(from * lum_, to * lum_, curve); }

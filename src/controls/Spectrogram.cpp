@@ -87,11 +87,11 @@ void TSpectrogram::DrawColumns(std::size_t job) {
 
 void TSpectrogram::DrawColumn(int x, TJob& job) const {
   const TPicture& p = *picture_;
-  const auto centre = static_cast<std::int64_t>(std::nearbyint((x - p.Left + 0.5) * p.FramesPerPixel));
+  const auto center = static_cast<std::int64_t>(std::nearbyint((x - p.Left + 0.5) * p.FramesPerPixel));
   const auto bins = static_cast<std::size_t>(bank_.Size()) / 2 + 1;
-  bool silent = Analyse(centre + p.Offsets[0], job, job.Sum.data());
+  bool silent = Analyse(center + p.Offsets[0], job, job.Sum.data());
   for (std::size_t i = 1; i < p.Offsets.size(); ++i) {
-    if (Analyse(centre + p.Offsets[i], job, job.Power.data())) continue;
+    if (Analyse(center + p.Offsets[i], job, job.Power.data())) continue;
     silent = false;
     for (std::size_t bin = 0; bin < bins; ++bin) job.Sum[bin] += job.Power[bin];
   }
@@ -118,10 +118,10 @@ void TSpectrogram::DrawColumn(int x, TJob& job) const {
   }
 }
 
-/// Analyses the frames around `centre`. Returns whether they are silent.
-bool TSpectrogram::Analyse(std::int64_t centre, TJob& job, float* power) const {
+/// Analyzes the frames around `center`. Returns whether they are silent.
+bool TSpectrogram::Analyse(std::int64_t center, TJob& job, float* power) const {
   const int length = bank_.WindowLength();
-  picture_->Sample.ReadFloats(centre - length / 2, length, 1, job.Frames.data());
+  picture_->Sample.ReadFloats(center - length / 2, length, 1, job.Frames.data());
   return bank_.Analyse(job.Frames.data(), power, job.Scratch.data());
 }
 

@@ -17,8 +17,8 @@ class TWAVSample;
 class TSpectrogram {
  public:
   float DecibelRange = 96;
-  int AnalysisSpan = 1024;      // maximum number of frames analysed for a column, but at least one window
-  std::vector<TPixel> Palette;  // from silence to full scale; if empty, shades of the colour
+  int AnalysisSpan = 1024;      // maximum number of frames analyzed for a column, but at least one window
+  std::vector<TPixel> Palette;  // from silence to full scale; if empty, shades of the color
 
   TSpectrogram();
   ~TSpectrogram();
@@ -52,7 +52,7 @@ class TSpectrogram {
   void SetHeight(int height);
   void MakeLines(int count);
   void DrawColumn(int x, TJob& job) const;
-  bool Analyse(std::int64_t centre, TJob& job, float* power) const;
+  bool Analyse(std::int64_t center, TJob& job, float* power) const;
   void DrawColumns(std::size_t job);
   static void Worker(void* self, ThreadSlot* slot);
 

@@ -10,7 +10,7 @@ enum TVectorDigiWheelArrowStyle : std::uint8_t { VDWA_None, VDWA_Default, VDWA_H
 
 /// A set of options.
 using TVectorDigiOptions = std::uint8_t;
-constexpr TVectorDigiOptions vdVCenterUpper = 1;  // centres capitals and digits vertically
+constexpr TVectorDigiOptions vdVCenterUpper = 1;  // centers capitals and digits vertically
 
 /// Draws the area of the text instead of the wheel.
 using TOnVectorDigiPaint = Event<void(TObject* sender, const TRectD& rect)>;

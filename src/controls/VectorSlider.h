@@ -129,7 +129,7 @@ class TVectorSlider : public TBaseVectorWheel {
   void SetPointerStyle(TVectorSliderPointerStyle value);
   TColor FillColor() const { return fillColor_; }
   void SetFillColor(TColor value) { SetSliderColor(fillColor_, value); }
-  /// The colours while the slider is lit up, or clNone for no change.
+  /// The colors while the slider is lit up, or clNone for no change.
   TColor FillPressedColor() const { return fillPressedColor_; }
   void SetFillPressedColor(TColor value) { SetSliderColor(fillPressedColor_, value); }
   TColor HandleColor() const { return handleColor_; }

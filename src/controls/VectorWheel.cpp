@@ -32,7 +32,7 @@ void TVectorWheel::Dispatch(TMessage& message) {
   if (message.Msg == CM_HITTEST && message.Result && PreciseHitTest()) {
     const TPoint at = LParamToPoint(message.LParam);
     double radius;
-    const TPointD from = FromCentre(at.X, at.Y, radius);
+    const TPointD from = FromCenter(at.X, at.Y, radius);
     message.Result = std::hypot(std::max(0.0, std::abs(from.X) - HotSides().X),
                                 std::max(0.0, std::abs(from.Y) - HotSides().Y)) <= radius + 1;
   }
@@ -58,11 +58,11 @@ void TVectorWheel::ChangeScale(int m, int d) {
   const int odd = Width() & 1;
   Super::ChangeScale(m, d);
   if (!self) return;
-  // Keep the width odd or even, so that the centre stays on a pixel or between two pixels.
+  // Keep the width odd or even, so that the center stays on a pixel or between two pixels.
   if ((Width() & 1) != odd) SetBoundsAligning(this, Left(), Top(), (Width() & ~1) | odd, (Height() & ~1) | odd);
 }
 
-// --- Colours
+// --- Colors
 
 void TVectorWheel::SetGearStyle(TVectorWheelGearStyle value) {
   gearStyle_ = value;
@@ -117,7 +117,7 @@ TVectorWheel::TArc TVectorWheel::GetFillAngles(double pos, double half) const {
   return {StartAngle, at};
 }
 
-TPointD TVectorWheel::FromCentre(int x, int y, double& radius) const {
+TPointD TVectorWheel::FromCenter(int x, int y, double& radius) const {
   radius = std::min(Width() - 1, Height() - 1) / 2.0;
   return {x - (Width() - 1) / 2.0, y - radius};
 }
@@ -125,7 +125,7 @@ TPointD TVectorWheel::FromCentre(int x, int y, double& radius) const {
 std::optional<TCustomWheel::TPointValue> TVectorWheel::ValueAtPoint(int x, int y) {
   if (Has(wwNoRightClick)) return std::nullopt;
   double radius;
-  const TPointD from = FromCentre(x, y, radius);
+  const TPointD from = FromCenter(x, y, radius);
   double angle = StartAngle - std::atan2(-from.Y, from.X);
   angle -= std::floor(angle / (2 * Pi)) * 2 * Pi;
   double part = angle / Span();

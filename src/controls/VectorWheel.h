@@ -108,7 +108,8 @@ struct TKnobAngles {
 };
 
 /// A knob that consists of a rail, a gear, a cap and a pointer, each in many styles. Angles are in radians and increase
-/// anticlockwise from the right, but values increase clockwise. Changes of public fields take effect at the next paint.
+/// counterclockwise from the right, but values increase clockwise. Changes of public fields take effect at the next
+/// paint.
 class TVectorWheel : public TBaseVectorWheel {
   MESHLO_CLASS(TVectorWheel, TBaseVectorWheel)
  public:
@@ -142,7 +143,7 @@ class TVectorWheel : public TBaseVectorWheel {
   void SetGearStyle(TVectorWheelGearStyle value);
   TColor FillColor() const { return fillColor_; }
   void SetFillColor(TColor value) { SetKnobColor(fillColor_, value); }
-  /// The colours while the knob is lit up, or clNone for no change.
+  /// The colors while the knob is lit up, or clNone for no change.
   TColor FillPressedColor() const { return fillPressedColor_; }
   void SetFillPressedColor(TColor value) { SetKnobColor(fillPressedColor_, value); }
   TColor CapColor() const { return capColor_; }
@@ -152,7 +153,7 @@ class TVectorWheel : public TBaseVectorWheel {
   TColor GearColor() const { return gearColor_; }
   void SetGearColor(TColor value);
   void SetRailColor(TColor value) override;
-  /// Sets the colour of rail, gear and cap.
+  /// Sets the color of rail, gear and cap.
   void SetBodyColor(TColor value);
 
   TRect GetRepaintRect() override { return extent_; }
@@ -177,8 +178,8 @@ class TVectorWheel : public TBaseVectorWheel {
   /// Returns the angles between which the rail is filled if the knob shows `pos`. `half` is half the length of a short
   /// rail.
   TArc GetFillAngles(double pos, double half) const;
-  /// Returns the point relative to the knob's centre, and sets the radius of the knob.
-  TPointD FromCentre(int x, int y, double& radius) const;
+  /// Returns the point relative to the knob's center, and sets the radius of the knob.
+  TPointD FromCenter(int x, int y, double& radius) const;
   void SetKnobColor(TColor& field, TColor value);
   void SetOutlineColor(TColor32 color);
   void UpdateAutoOutline();

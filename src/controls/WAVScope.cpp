@@ -23,8 +23,8 @@ constexpr std::array<TPixel, 8> RegionColors = {0xFFFF0000, 0xFF71B8FF, 0xFFFFB8
 
 /// The middle of the waveform, and the distance from there to full scale.
 struct TWaveAxis {
-  int Half, Centre;
-  explicit TWaveAxis(const TRect& rect) : Half((rect.Height() - 1) / 2), Centre(rect.Top + Half) {}
+  int Half, Center;
+  explicit TWaveAxis(const TRect& rect) : Half((rect.Height() - 1) / 2), Center(rect.Top + Half) {}
 };
 
 /// Returns the first column to calculate, two pixels before the visible ones. Each column extends to meet the previous
@@ -136,7 +136,7 @@ void THQWAVScope::DrawPeakColumns(TDIB& image, const TRect& rect, TPixel color, 
   const auto add = [&](std::int64_t first, std::int64_t count, int flags) {
     TWAVPeak peak;
     Sample->GetRangePeak(first, count, -1, peak, map, wholeBlocks);
-    const auto at = [&](std::int16_t value) { return static_cast<float>(axis.Centre) - value * scale; };
+    const auto at = [&](std::int16_t value) { return static_cast<float>(axis.Center) - value * scale; };
     UpdateWaveSpan(span, 1, flags, at(peak.Max), at(peak.Min));
   };
   const auto startOf = [step](int column) {
@@ -171,7 +171,7 @@ void THQWAVScope::DrawResampledLine(TDIB& image, const TRect& rect, TPixel color
   TWaveSpan span;
   for (int i = 0; i < count; ++i) {
     const float value = (frames[static_cast<std::size_t>(2 * i)] + frames[static_cast<std::size_t>(2 * i + 1)]) / 2;
-    const float y = std::clamp(static_cast<float>(axis.Centre) - value * static_cast<float>(axis.Half) * Gain, 0.f,
+    const float y = std::clamp(static_cast<float>(axis.Center) - value * static_cast<float>(axis.Half) * Gain, 0.f,
                                static_cast<float>(image.GetHeight() - 1));
     UpdateWaveSpan(span, 1, i == 0 ? WaveSpanFirst : 0, y, y);
     DrawSpan(image, first + i, color, GammaRow, SpanAlpha, span);

@@ -38,7 +38,7 @@ class THQWAVScope : public TQuickGraphicControl {
   void Create(TComponent* owner) override;
   void Resize() override;
   void ClearSample(bool redraw = true);
-  /// Call this after changing the sample or a colour.
+  /// Call this after changing the sample or a color.
   void UpdateScope(bool invalidate = true);
   void PaintBackground() override;
 

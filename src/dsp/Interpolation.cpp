@@ -48,7 +48,7 @@ MESHLO_INLINE void ForEachPosition(double position, double speed, int count, Val
 
 constexpr auto LinearValue = [](const float* y, double part) { return y[0] + (double{y[1]} - y[0]) * part; };
 
-/// A polynomial of fifth order over y[-2] to y[3], centred between the two inner frames.
+/// A polynomial of fifth order over y[-2] to y[3], centered between the two inner frames.
 constexpr auto HermiteValue = [](const float* y, double part) {
   const double z = part - 0.5;
   const double even1 = double{y[-2]} + y[3], odd1 = double{y[-2]} - y[3];

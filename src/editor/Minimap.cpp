@@ -250,7 +250,7 @@ void TMinimap::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   }
   EndCursorDrag();
   drag_ = TDrag::None;
-  if (moved_ || TPoint{x, y} == CancelledPress) return;
+  if (moved_ || TPoint{x, y} == CanceledPress) return;
   const TPanZoomScene::TViews views = scene_->GetZoomRects();
   if (ToMinimap(views.Current).Contains({x, y}) || ToMinimap(views.Previous).Contains({x, y})) scene_->ZoomBack();
 }

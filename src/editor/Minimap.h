@@ -34,7 +34,7 @@ class TMinimap : public TVectorPanel {
   };
 
   TNotifyEvent OnChange;  // called after a command, or after a project was loaded
-  /// Can change the look of an item. By default items are grey, and lighter under the mouse.
+  /// Can change the look of an item. By default items are gray, and lighter under the mouse.
   Event<void(TSceneItem& item, TLook& look)> OnGetItemColor;
 
   using Super::Create;

@@ -97,7 +97,7 @@ void TModularSceneMenus::BuildModuleMenu(TQuickPopupMenu& menu, TModuleVisualObj
     AddLine(items);
     TMenuItem& align = AddSubMenu(items, u"Align");
     for (std::size_t i = 0; i < std::size(captions); ++i) {
-      if (i == static_cast<std::size_t>(TScene::TAlignment::CentreX)) AddLine(align);
+      if (i == static_cast<std::size_t>(TScene::TAlignment::CenterX)) AddLine(align);
       Add<&Menus::Align>(align, captions[i]).Tag = static_cast<std::int64_t>(i);
     }
   }

@@ -214,7 +214,7 @@ bool TModularScene::CanRestoreCursor(TShiftState shift) {
 
 void TModularScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   figuresLive_ = true;
-  if (TPoint{x, y} == CancelledPress) wireDrag_ = {};  // the drag was interrupted: the wire stays as it was
+  if (TPoint{x, y} == CanceledPress) wireDrag_ = {};  // the drag was interrupted: the wire stays as it was
   const TSceneHit hit = HitTest(shift, static_cast<float>(x), static_cast<float>(y));
   const bool opensMenu = button == mbRight && dragMode_ == dmNone && RootMenu && !(shift & ssCtrl) && !hit;
   TModularConnection* const wire = std::exchange(clickedWire_, nullptr);

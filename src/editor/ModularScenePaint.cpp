@@ -22,7 +22,7 @@ TPixel WithOpacity(TPixel color, float opacity) {
 
 }  // namespace
 
-/// Gives the nodes of the host their own colour on the minimap.
+/// Gives the nodes of the host their own color on the minimap.
 void TModularScene::MarkHostNodes(TSceneItem& item, TMinimap::TLook& look) {
   const TModularModule& module = static_cast<TModuleVisualObject&>(item).Module();
   if (&module == map_->FromNode.get() || &module == map_->ToNode.get()) look.Color = 0xFFB5943A;

@@ -176,10 +176,10 @@ TRect TModuleVisualObject::LayoutPorts() {
   portsTop_ = body.Top;
   const auto place = [&](std::size_t first, std::size_t count, int left) {
     const TPortGrid grid = ComputePortGrid(static_cast<int>(count));
-    const int centred = RoundToInt(Anchor().Y - static_cast<float>(step * (grid.Rows - 1)) * 0.5f) - line;
-    portsTop_ = std::min(portsTop_, centred - half);
+    const int centered = RoundToInt(Anchor().Y - static_cast<float>(step * (grid.Rows - 1)) * 0.5f) - line;
+    portsTop_ = std::min(portsTop_, centered - half);
     // The user cannot scroll to anything above the margin.
-    const int top = std::max(centred, body.Top - scene.MaxMarginY() + half);
+    const int top = std::max(centered, body.Top - scene.MaxMarginY() + half);
     for (std::size_t i = 0; i < count; ++i) {
       const int at = static_cast<int>(i);
       const TPoint anchor{left + at / grid.Rows * step, top + at % grid.Rows * step};

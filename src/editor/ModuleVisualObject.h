@@ -10,7 +10,7 @@ namespace meshlo {
 struct TPortScreenPos {
   TModularIO* IO = nullptr;
   TModuleVisualObject* Owner = nullptr;
-  TPoint Anchor{};         // centre, in client pixels of the scene
+  TPoint Anchor{};         // center, in client pixels of the scene
   bool Candidate = false;  // the wire that is being dragged can end here
   float Phase = 0;         // position of the arrows that run along its wires, 0 to 1; 0 while idle
 };

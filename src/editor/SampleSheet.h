@@ -64,7 +64,7 @@ class TWrapperSmpSheetFrame : public TWPFrame {
     TSampleField Field;
   };
 
-  void AddLabel(FormReader& f, StringView name, int centre, int top, StringView text);
+  void AddLabel(FormReader& f, StringView name, int center, int top, StringView text);
   void AddEffects(FormReader& f);
   void AddLegacyEffects(FormReader& f);
   void AddStretching(FormReader& f);

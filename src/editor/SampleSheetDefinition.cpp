@@ -57,11 +57,11 @@ void AddPanel(FormReader& f, StringView name, TRect bounds, StringView caption, 
 
 }  // namespace
 
-void TWrapperSmpSheetFrame::AddLabel(FormReader& f, StringView name, int centre, int top, StringView text) {
+void TWrapperSmpSheetFrame::AddLabel(FormReader& f, StringView name, int center, int top, StringView text) {
   labels_.push_back(&f.Add<TQuickLabel>(name, [&](TQuickLabel& label) {
     constexpr int width = 60;
     label.SetOptions(loTransparent | loHCenter | loNoClicks);
-    label.SetBounds(centre - width / 2, top, width, 11);
+    label.SetBounds(center - width / 2, top, width, 11);
     UseTinyFont(label);
     label.SetCaption(String(text));
   }));
@@ -346,7 +346,7 @@ void TWrapperSmpSheetFrame::AddLegacyEffects(FormReader& f) {
     TVectorWheel* const delay = wheel(u"FXStDelWheel", 97, 82, u"|Stereo delay", 0, 4096, 2048, FIELD(StereoDelay));
     delay->MoveSpeed = 256;
     TVectorWheel* const pogo = wheel(u"FX3Wheel", 227, 82, u"|Pogo effect", 0, 512, 256, FIELD(TimeWarp));
-    for (TVectorWheel* centred : {tone, delay, pogo}) centred->SetOptions(centred->Options() | wwCentered | wwPause);
+    for (TVectorWheel* centered : {tone, delay, pogo}) centered->SetOptions(centered->Options() | wwCentered | wwPause);
     RevTypeSelect = &f.Add<TSwitchSelector>(u"RevTypeSelect", [&](TSwitchSelector& selector) {
       selector.SetBounds(12, 85, 31, 30);
       selector.SetGrid(1, 2);

@@ -192,11 +192,11 @@ void TScene::SelectInRect(const TRect& rect) {
 
 void TScene::AlignSelection(TAlignment alignment, const TSceneItem& reference) {
   const bool vertical =
-      alignment == TAlignment::Top || alignment == TAlignment::Bottom || alignment == TAlignment::CentreY;
+      alignment == TAlignment::Top || alignment == TAlignment::Bottom || alignment == TAlignment::CenterY;
   const float side = alignment == TAlignment::Top || alignment == TAlignment::Left       ? -0.5f
                      : alignment == TAlignment::Bottom || alignment == TAlignment::Right ? 0.5f
                                                                                          : 0;
-  const auto edge = [&](const TSceneItem& item) {  // distance from the centre of the item
+  const auto edge = [&](const TSceneItem& item) {  // distance from the center of the item
     const TPointF size = const_cast<TSceneItem&>(item).GetSize();
     return side * (vertical ? size.Y : size.X);
   };

@@ -15,7 +15,7 @@ constexpr TSceneOptions soCaptions = 1;
 constexpr TSceneOptions soSelect = 2;
 constexpr TSceneOptions soMargins = 8;
 constexpr TSceneOptions soClickToFront = 16;
-constexpr TSceneOptions soCentreAnchor = 64;  // an item's position is its centre, not its top left corner
+constexpr TSceneOptions soCentreAnchor = 64;  // an item's position is its center, not its top left corner
 constexpr TSceneOptions soPanInertia = 128;
 
 /// What the user is dragging. Derived scenes use numbers from 100.
@@ -79,8 +79,8 @@ class TScene : public TVectorPanel {
   void ToggleItemSelection(TSceneItem& item);
   void ClearSelection();
   void SelectInRect(const TRect& rect);
-  enum class TAlignment { Top, Left, Bottom, Right, CentreX, CentreY };
-  /// Moves the selected items to an edge or the centre of `reference`.
+  enum class TAlignment { Top, Left, Bottom, Right, CenterX, CenterY };
+  /// Moves the selected items to an edge or the center of `reference`.
   void AlignSelection(TAlignment alignment, const TSceneItem& reference);
 
   /// Locks or unlocks the scene. While it is locked, as when a project is loaded, nothing is painted or measured. Locks

@@ -56,12 +56,12 @@ void TSceneItem::SetSelected(bool value) {
 
 void TSceneItem::UpdateScreenPositions(bool keepControl) {
   const TPointF own = GetSize();
-  TPointF centre = position_;
-  if (!scene_.Has(soCentreAnchor)) centre = {centre.X + own.X / 2, centre.Y + own.Y / 2};
+  TPointF center = position_;
+  if (!scene_.Has(soCentreAnchor)) center = {center.X + own.X / 2, center.Y + own.Y / 2};
   const TPoint scroll = scene_.ScrollOffset();
   const bool margins = scene_.Has(soMargins);
-  anchor_ = {static_cast<float>(scroll.X + (margins ? scene_.MarginX : 0)) + centre.X * scene_.ZoomX(),
-             static_cast<float>(scroll.Y + (margins ? scene_.MarginY : 0)) + centre.Y * scene_.ZoomY()};
+  anchor_ = {static_cast<float>(scroll.X + (margins ? scene_.MarginX : 0)) + center.X * scene_.ZoomX(),
+             static_cast<float>(scroll.Y + (margins ? scene_.MarginY : 0)) + center.Y * scene_.ZoomY()};
   const TPoint at{RoundToInt(anchor_.X), RoundToInt(anchor_.Y)};
   itemRect_.Left = at.X - RoundToInt(own.X / 2);
   itemRect_.Top = at.Y - RoundToInt(own.Y / 2);
@@ -82,8 +82,8 @@ void TSceneItem::UpdateScreenPositions(bool keepControl) {
   left = std::max(left, scroll.X);
   top = std::max(top, scroll.Y);
   controlRect_ = {left, top, left + RoundToInt(size.X), top + RoundToInt(size.Y)};
-  extent_.Left = centre.X - static_cast<float>(at.X - left);  // does not depend on the zoom
-  extent_.Top = centre.Y - static_cast<float>(at.Y - top);
+  extent_.Left = center.X - static_cast<float>(at.X - left);  // does not depend on the zoom
+  extent_.Top = center.Y - static_cast<float>(at.Y - top);
   extent_.Right = extent_.Left + size.X;
   extent_.Bottom = extent_.Top + size.Y;
   if (!keepControl) paintBox_->SetBoundsRect(controlRect_);
@@ -153,8 +153,7 @@ void TSceneItem::PaintBoxMouseMove(TObject*, TShiftState shift, int x, int y) {
 }
 
 void TSceneItem::PaintBoxMouseUp(TObject*, TMouseButton button, TShiftState shift, int x, int y) {
-  const TPoint at =
-      TPoint{x, y} == CancelledPress ? CancelledPress : TPoint{x + paintBox_->Left(), y + paintBox_->Top()};
+  const TPoint at = TPoint{x, y} == CanceledPress ? CanceledPress : TPoint{x + paintBox_->Left(), y + paintBox_->Top()};
   scene_.MouseUp(button, shift, at.X, at.Y);
 }
 

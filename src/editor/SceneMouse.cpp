@@ -148,7 +148,7 @@ void TScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
 /// Moves the drag to the point of the release, because the pointer may have moved on since. If the pointer is far away
 /// now, it was not moved by hand, and the last reported point counts.
 void TScene::DragToRelease(TShiftState shift, TPoint release) {
-  if (release == CancelledPress) return;
+  if (release == CanceledPress) return;
   constexpr int farthest = 200;
   const TPoint now = ScreenToClient(GetCursorPos());
   const TPoint back{release.X - now.X, release.Y - now.Y};

@@ -144,7 +144,7 @@ void TSugiyamaLayout::AssignLayers() {
   }
 }
 
-/// Gives long edges a dummy node in each layer that they pass, so that every edge connects neighbouring layers.
+/// Gives long edges a dummy node in each layer that they pass, so that every edge connects neighboring layers.
 void TSugiyamaLayout::InsertDummyNodes() {
   const std::size_t count = order_.size();
   for (std::size_t i = 0; i < count; ++i) {
@@ -211,7 +211,7 @@ void TSugiyamaLayout::OrderLayers() {
   layers_ = std::move(best);
 }
 
-/// Sorts the nodes of a layer by the mean position of their neighbours on one side.
+/// Sorts the nodes of a layer by the mean position of their neighbors on one side.
 void TSugiyamaLayout::SortLayer(TLayer& layer, bool byInEdges) {
   for (const int index : layer) {
     TLayoutNode& node = At(index);
@@ -270,7 +270,7 @@ double RiseAt(double way) {
 
 }  // namespace
 
-/// Finds the heights at which the edges of each node end. In turns, nodes are pulled towards their neighbours, and
+/// Finds the heights at which the edges of each node end. In turns, nodes are pulled towards their neighbors, and
 /// pushed away from each other and from the edges that pass them, until nothing touches.
 class TSugiyamaLayout::TLevels {
  public:
@@ -323,7 +323,7 @@ class TSugiyamaLayout::TLevels {
     }
   }
 
-  /// Moves each node towards the mean of its neighbours, by a part of the distance.
+  /// Moves each node towards the mean of its neighbors, by a part of the distance.
   void Pull(double part) {
     for (const TLayer& layer : layout_.layers_) {
       for (const int index : layer) {

@@ -10,7 +10,7 @@
 namespace meshlo {
 namespace {
 
-/// Returns the colour with red in the lowest byte, as the vector renderer expects it.
+/// Returns the color with red in the lowest byte, as the vector renderer expects it.
 TColor32 WireColor(TPixel color, double opacity) {
   const auto alpha = static_cast<TColor32>(std::lround((color >> 24) * opacity));
   return (SwapRedBlueOpaque(color) & 0xFFFFFF) | alpha << 24;

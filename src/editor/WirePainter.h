@@ -12,7 +12,7 @@ struct TWireLook {
   float Gauge = -1;  // level of the ring around the middle, 0 to 1; no ring if negative
 };
 
-/// Draws a curve between the centres of two ports, with arrows in the middle if it is long enough.
+/// Draws a curve between the centers of two ports, with arrows in the middle if it is long enough.
 void DrawWire(TDIB& image, const TDispMetrics& metrics, TPoint input, TPoint output, const TWireLook& look);
 
 }  // namespace meshlo

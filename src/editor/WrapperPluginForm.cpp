@@ -64,7 +64,7 @@ void TWrapperPluginForm::SetModuleCaption(StringView value) {
   UpdateCaptionText();
 }
 
-/// The title bar shows less important parts in a fainter colour. The window's own title is plain text.
+/// The title bar shows less important parts in a fainter color. The window's own title is plain text.
 void TWrapperPluginForm::UpdateCaptionText() {
   const auto faint = [](StringView text) { return FainterText + String(text) + NormalText; };
   const StringView owner = u" (Meshlo)";
@@ -119,7 +119,7 @@ void TWrapperPluginForm::SheetChanged(TObject*) {
 // --- Presets
 
 void TWrapperPluginForm::PresetReleased(TObject*, TMouseButton button, TShiftState, int x, int y) {
-  if (TPoint{x, y} == CancelledPress) return;
+  if (TPoint{x, y} == CanceledPress) return;
   const TPoint at = GetCursorPos();
   if (button == mbLeft) {
     PresetPopup->Popup(at.X, at.Y);

@@ -126,8 +126,8 @@ void TWrapperPluginForm::FitToEditor() {
   LayOutCaptionButtons();
 }
 
-/// Resizes the window as far as the screen allows. If the size fits in neither direction, the window was maximised when
-/// it was saved, or comes from a larger screen. It is maximised then, and the function returns true.
+/// Resizes the window as far as the screen allows. If the size fits in neither direction, the window was maximized when
+/// it was saved, or comes from a larger screen. It is maximized then, and the function returns true.
 bool TWrapperPluginForm::FitIntoScreen(TPoint size) {
   const TRect area = GetMonitor()->WorkAreaRect(), &frame = FrameMargins();
   TPoint max{area.Width() - frame.Left - frame.Right, area.Height() - frame.Top - frame.Bottom};
@@ -237,7 +237,7 @@ void TWrapperPluginForm::CaptionPressed(TObject*, TMouseButton button, TShiftSta
   }
 }
 
-/// Rolls the window up or down. If it can be maximised, a double click does that instead.
+/// Rolls the window up or down. If it can be maximized, a double click does that instead.
 void TWrapperPluginForm::CaptionDoubleClicked(TObject*) {
   if (!CanBeMaximized()) SetCaptionized(!Captionized());
 }

@@ -48,7 +48,7 @@ class TModularIO {
   const std::uint32_t Channels;
   Relaxed<bool> Enabled = true;
   bool Removable = false;  // belongs to a bus that the user added
-  bool IsMain = false;     // new neighbours are connected to this port first
+  bool IsMain = false;     // new neighbors are connected to this port first
   const bool IsInput;
   const PortType IOType;
 

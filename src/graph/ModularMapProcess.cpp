@@ -15,7 +15,7 @@ namespace {
 /// this time.
 constexpr double WorthWorkersSeconds = 250e-6;
 /// Moving a module to another core costs a few microseconds, which are measured as time of the module. Modules below
-/// this limit are therefore not counted in favour of workers. Otherwise, a layer of many small modules would never
+/// this limit are therefore not counted in favor of workers. Otherwise, a layer of many small modules would never
 /// return to the audio thread.
 constexpr double WorthHandingOverSeconds = 5e-6;
 /// While measuring is off, only one in this many blocks times its modules. If the whole graph is too quick for workers,

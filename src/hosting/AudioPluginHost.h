@@ -30,7 +30,7 @@ struct TOutputVoiceStart {
   std::int32_t Output = 0;
   std::int64_t Tag = 0;
   std::uint8_t Velocity = 0;
-  std::uint8_t Colour = 0;   // 0 to 15, the MIDI channel
+  std::uint8_t Color = 0;    // 0 to 15, the MIDI channel
   std::int32_t Length = -1;  // samples, -1 if unknown
   bool Flag = false;
   TVoiceCallbackIf* Source = nullptr;
@@ -61,8 +61,8 @@ class TAudioPluginHostIf {
   /// Returns whether the output is connected. Only then does the caller keep the voice.
   virtual bool OutputVoiceStart(const TOutputVoiceStart& /*voice*/) { return false; }
   virtual void OutputVoiceUpdate(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*velocity*/,
-                                 std::uint8_t /*colour*/, bool /*flag*/, float /*note*/) {}
-  virtual void OutputVoiceRelease(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*colour*/, float /*note*/) {}
+                                 std::uint8_t /*color*/, bool /*flag*/, float /*note*/) {}
+  virtual void OutputVoiceRelease(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*color*/, float /*note*/) {}
   virtual void ShowProgress(int /*percent*/) {}
   virtual void PluginLoaded() {}
   /// Reports a failure of the plug-in's own code, for functions that do not throw EForeignCode. The owner then stops
@@ -96,7 +96,7 @@ class TAudioPluginHostIf {
   virtual void PopupParamMenu(TMenuItemList& /*items*/, int /*x*/, int /*y*/) {}
   virtual bool ResizesEditorAtOnce() { return false; }
   virtual const THostInfo& GetHostInfo();
-  /// kind: 1 index, 2 colour (red in the lowest byte), 3 selected, 4 focused, 5 main, 6 volume and 7 pan (float bits),
+  /// kind: 1 index, 2 color (red in the lowest byte), 3 selected, 4 focused, 5 main, 6 volume and 7 pan (float bits),
   /// 8 mute and solo, 9 number of sends, 10 level of the send, 11 and 12 maximum volume and send level.
   virtual std::int32_t GetChannelValue(int /*kind*/, int /*send*/ = 0) { return 0; }
   virtual String GetChannelName() { return {}; }

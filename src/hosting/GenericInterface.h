@@ -234,11 +234,11 @@ class IHost {
   virtual std::int32_t ConvertTime(Bool toSamples, std::int32_t amount) = 0;
   virtual void OutputMidiMessage(std::uint32_t message, Bool flag) = 0;
   virtual void OutputSysex(std::uint8_t port, const void* data, std::uint32_t count) = 0;
-  virtual Bool OutputVoiceStart(std::int32_t output, std::int64_t tag, std::uint8_t velocity, std::uint8_t colour,
+  virtual Bool OutputVoiceStart(std::int32_t output, std::int64_t tag, std::uint8_t velocity, std::uint8_t color,
                                 std::int32_t length, Bool flag, std::uint32_t note) = 0;
-  virtual void OutputVoiceUpdate(std::int32_t output, std::int64_t tag, std::uint8_t velocity, std::uint8_t colour,
+  virtual void OutputVoiceUpdate(std::int32_t output, std::int64_t tag, std::uint8_t velocity, std::uint8_t color,
                                  Bool flag, std::int32_t note) = 0;
-  virtual void OutputVoiceRelease(std::int32_t output, std::int64_t tag, std::uint8_t colour) = 0;
+  virtual void OutputVoiceRelease(std::int32_t output, std::int64_t tag, std::uint8_t color) = 0;
   virtual IHost* GetSelf() = 0;
 
  protected:

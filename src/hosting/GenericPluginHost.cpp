@@ -106,14 +106,14 @@ void TGenericPluginHost::OutputSysex(std::uint8_t port, const void* data, std::u
 }
 
 generic::Bool TGenericPluginHost::OutputVoiceStart(std::int32_t output, std::int64_t tag, std::uint8_t velocity,
-                                                   std::uint8_t colour, std::int32_t length, generic::Bool flag,
+                                                   std::uint8_t color, std::int32_t length, generic::Bool flag,
                                                    std::uint32_t note) {
   return Serve([&](TGenericPlugin& plugin) {
     const auto key = static_cast<float>(note);
     return plugin.Host().OutputVoiceStart({.Output = output,
                                            .Tag = tag,
                                            .Velocity = velocity,
-                                           .Colour = colour,
+                                           .Color = color,
                                            .Length = length,
                                            .Flag = flag != 0,
                                            .Note = key,
@@ -122,14 +122,14 @@ generic::Bool TGenericPluginHost::OutputVoiceStart(std::int32_t output, std::int
 }
 
 void TGenericPluginHost::OutputVoiceUpdate(std::int32_t output, std::int64_t tag, std::uint8_t velocity,
-                                           std::uint8_t colour, generic::Bool flag, std::int32_t note) {
+                                           std::uint8_t color, generic::Bool flag, std::int32_t note) {
   Serve([&](TGenericPlugin& plugin) {
-    plugin.Host().OutputVoiceUpdate(output, tag, velocity, colour, flag != 0, static_cast<float>(note));
+    plugin.Host().OutputVoiceUpdate(output, tag, velocity, color, flag != 0, static_cast<float>(note));
   });
 }
 
-void TGenericPluginHost::OutputVoiceRelease(std::int32_t output, std::int64_t tag, std::uint8_t colour) {
-  Serve([&](TGenericPlugin& plugin) { plugin.Host().OutputVoiceRelease(output, tag, colour, 0); });
+void TGenericPluginHost::OutputVoiceRelease(std::int32_t output, std::int64_t tag, std::uint8_t color) {
+  Serve([&](TGenericPlugin& plugin) { plugin.Host().OutputVoiceRelease(output, tag, color, 0); });
 }
 
 }  // namespace meshlo

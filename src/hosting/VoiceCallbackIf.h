@@ -15,7 +15,7 @@ class TVoiceCallbackListenerIf {
   virtual void Notify(int code) = 0;
 };
 
-/// A voice that other modules can follow. While it sounds, the plug-in that plays it provides its length, colour and
+/// A voice that other modules can follow. While it sounds, the plug-in that plays it provides its length, color and
 /// levels. Any thread.
 class TVoiceCallbackIf {
  public:

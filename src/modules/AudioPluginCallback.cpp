@@ -50,14 +50,14 @@ bool TAudioPluginCallback::OutputVoiceStart(const TOutputVoiceStart& voice) {
                                 .ValueA = voice.Note,
                                 .ValueB = voice.ExactNote,
                                 .ByteA = voice.Velocity,
-                                .ByteB = voice.Colour,
+                                .ByteB = voice.Color,
                                 .IntC = static_cast<std::uint32_t>(voice.Length),
                                 .IntD = voice.Flag,
                                 .Data = connected ? reinterpret_cast<std::uint64_t>(voice.Source) : 0}}});
   return connected;
 }
 
-void TAudioPluginCallback::OutputVoiceUpdate(int output, std::int64_t tag, std::uint8_t velocity, std::uint8_t colour,
+void TAudioPluginCallback::OutputVoiceUpdate(int output, std::int64_t tag, std::uint8_t velocity, std::uint8_t color,
                                              bool flag, float note) {
   const TModularOutput* port = module_.VoiceOutput(output);
   if (!port) return;
@@ -67,17 +67,17 @@ void TAudioPluginCallback::OutputVoiceUpdate(int output, std::int64_t tag, std::
                       .Voice = {.VoiceTag = static_cast<std::int32_t>(tag),
                                 .ValueA = note,
                                 .ByteA = velocity,
-                                .ByteB = colour,
+                                .ByteB = color,
                                 .IntD = flag}}});
 }
 
-void TAudioPluginCallback::OutputVoiceRelease(int output, std::int64_t tag, std::uint8_t colour, float note) {
+void TAudioPluginCallback::OutputVoiceRelease(int output, std::int64_t tag, std::uint8_t color, float note) {
   const TModularOutput* port = module_.VoiceOutput(output);
   if (!port) return;
   module_.SendEvent({PortType::Event,
                      port->PortIndex,
                      {.Kind = ModularEventKind::VoiceRelease,
-                      .Voice = {.VoiceTag = static_cast<std::int32_t>(tag), .ValueA = note, .ByteB = colour}}});
+                      .Voice = {.VoiceTag = static_cast<std::int32_t>(tag), .ValueA = note, .ByteB = color}}});
 }
 
 void TAudioPluginCallback::OutputParamValue(int index, std::int32_t value) {

@@ -16,9 +16,9 @@ class TAudioPluginCallback final : public TAudioPluginHostIf {
   void ShowHint(StringView text, int level) override;
   void OutputMidiMessage(std::uint32_t message) override;
   bool OutputVoiceStart(const TOutputVoiceStart& voice) override;
-  void OutputVoiceUpdate(int output, std::int64_t tag, std::uint8_t velocity, std::uint8_t colour, bool flag,
+  void OutputVoiceUpdate(int output, std::int64_t tag, std::uint8_t velocity, std::uint8_t color, bool flag,
                          float note) override;
-  void OutputVoiceRelease(int output, std::int64_t tag, std::uint8_t colour, float note) override;
+  void OutputVoiceRelease(int output, std::int64_t tag, std::uint8_t color, float note) override;
   void ShowProgress(int percent) override;
   void PluginLoaded() override;
   void PluginFailed(StringView message) override;

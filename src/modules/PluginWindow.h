@@ -108,7 +108,7 @@ class TPluginWindow {
   virtual bool IsVisible() const = 0;
   virtual bool IsFocused() const = 0;
   virtual Bounds GetBounds() const = 0;
-  /// Returns left and top. For a window that is rolled up or maximised, this is the position that it will return to.
+  /// Returns left and top. For a window that is rolled up or maximized, this is the position that it will return to.
   virtual std::pair<int, int> GetPosition() const = 0;
   virtual void SetBounds(const Bounds& bounds) = 0;
   virtual void PlaceNextTo(TViewHandle anchor) = 0;

@@ -70,7 +70,7 @@ class TVanticEngine final : public TVanticPlugHost {
   float* GetOutputBufferPtr(std::int32_t index) override;
   float* GetOutputBufferPtrEx(std::int64_t tag, std::int32_t index) override;
   std::int32_t ShowRenameDialog(std::int32_t x, std::int32_t y, const char* caption, char* name,
-                                std::uint32_t* colour) override;
+                                std::uint32_t* color) override;
   void HostCall41() override { LockProcessing(); }
   void HostCall42() override { UnlockProcessing(); }
   std::int64_t HostCall43(std::int64_t index, std::int64_t value, void* record) override;

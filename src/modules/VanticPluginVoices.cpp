@@ -323,8 +323,8 @@ std::int64_t TVanticPlugin::HostVoiceEvent(std::int64_t handle, std::int64_t eve
   switch (event) {
     case VoiceQuery::Length:
       return info.Length;
-    case VoiceQuery::Colour:
-      return info.Colour;
+    case VoiceQuery::Color:
+      return info.Color;
     case VoiceQuery::Velocity:
       return FloatBits(info.Velocity);
     case VoiceQuery::ReleaseVelocity:
@@ -360,7 +360,7 @@ std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t
                          .Output = output,
                          .Tag = static_cast<std::int64_t>(module_.NextUniqueID()),
                          .Key = std::nearbyint(exactNote),
-                         .Colour = static_cast<std::uint8_t>(info.Colour & 15)};
+                         .Color = static_cast<std::uint8_t>(info.Color & 15)};
 
   std::unique_lock lock(outputVoiceLock_);
   TOutputVoice* voice = outputVoices_.Reuse();
@@ -377,7 +377,7 @@ std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t
   const bool accepted = Host().OutputVoiceStart({.Output = output,
                                                  .Tag = note.Tag,
                                                  .Velocity = ToMidiVelocity(info.Velocity),
-                                                 .Colour = note.Colour,
+                                                 .Color = note.Color,
                                                  .Length = info.Length,
                                                  .Source = &voice->Callback,
                                                  .Note = note.Key,
@@ -397,7 +397,7 @@ TOutputVoice* TVanticPlugin::FindOutputVoice(std::int64_t handle) const {
 
 void TVanticPlugin::SendNoteEnd(const TOutputNote& note) {
   const float velocity = FromBits(OutputVoiceEvent(note.PlugHandle, VoiceQuery::ReleaseVelocity));
-  Host().OutputVoiceUpdate(note.Output, note.Tag, ToMidiVelocity(velocity), note.Colour, false, note.Key);
+  Host().OutputVoiceUpdate(note.Output, note.Tag, ToMidiVelocity(velocity), note.Color, false, note.Key);
 }
 
 void TVanticPlugin::PlayOutputVoice(std::int64_t handle) {
@@ -419,7 +419,7 @@ bool TVanticPlugin::ReleaseOutputVoice(std::int64_t handle) {
   const TOutputNote note = voice->Note;
   lock.unlock();
   if (!played) SendNoteEnd(note);
-  Host().OutputVoiceRelease(note.Output, note.Tag, note.Colour, note.Key);
+  Host().OutputVoiceRelease(note.Output, note.Tag, note.Color, note.Key);
   voice->Callback.ClearListeners();
   return true;
 }
@@ -475,7 +475,7 @@ void TOutputVoiceCallback::SetParams(TVoiceParams* live, const TVoiceParams& cop
 }
 
 std::int32_t TOutputVoiceCallback::GetLength() { return static_cast<std::int32_t>(Ask(VoiceQuery::Length)); }
-std::int32_t TOutputVoiceCallback::GetColor() { return static_cast<std::int32_t>(Ask(VoiceQuery::Colour)); }
+std::int32_t TOutputVoiceCallback::GetColor() { return static_cast<std::int32_t>(Ask(VoiceQuery::Color)); }
 float TOutputVoiceCallback::GetVelocity() { return FromBits(Ask(VoiceQuery::Velocity)); }
 float TOutputVoiceCallback::QueryEvent4() { return FromBits(Ask(VoiceQuery::ReleaseVelocity)); }
 float TOutputVoiceCallback::QueryEvent5() { return FromBits(Ask(VoiceQuery::ReleaseTime)); }

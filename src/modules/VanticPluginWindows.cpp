@@ -43,17 +43,17 @@ void TVanticPlugin::ParamMenuClick(TObject* item) {
 }
 
 std::int32_t TVanticEngine::ShowRenameDialog(std::int32_t x, std::int32_t y, const char* caption, char* name,
-                                             std::uint32_t* colour) {
+                                             std::uint32_t* color) {
   constexpr std::size_t nameSize = 256;
-  constexpr std::uint32_t noColour = UINT32_MAX;
+  constexpr std::uint32_t noColor = UINT32_MAX;
   return Serve([&](TVanticPlugin&) -> std::int32_t {
     if (!meshlo::Application || !MainQueue::OnMainThread() || !name) return 0;
-    String edited = ToUtf16(name);
-    const bool hasColour = colour && *colour != noColour;
-    TColor color = hasColour ? static_cast<TColor>(*colour & 0xFFFFFF) : NoNameColor;
-    if (!EditNameColorDialog(x, y, ToUtf16(caption ? caption : ""), edited, color)) return 0;
-    CopyUtf8(name, nameSize, edited);
-    if (hasColour) *colour = static_cast<std::uint32_t>(color);
+    String newName = ToUtf16(name);
+    const bool hasColor = color && *color != noColor;
+    TColor newColor = hasColor ? static_cast<TColor>(*color & 0xFFFFFF) : NoNameColor;
+    if (!EditNameColorDialog(x, y, ToUtf16(caption ? caption : ""), newName, newColor)) return 0;
+    CopyUtf8(name, nameSize, newName);
+    if (hasColor) *color = static_cast<std::uint32_t>(newColor);
     return -1;
   });
 }

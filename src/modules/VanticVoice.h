@@ -81,7 +81,7 @@ struct TOutputNote {
   std::int32_t Output = 0;
   std::int64_t Tag = TVanticVoice::Free;
   float Key = 0;
-  std::uint8_t Colour = 0;  // 0 to 15
+  std::uint8_t Color = 0;  // 0 to 15
 };
 
 /// A voice at an output of a plug-in. Used under the plug-in's output voice lock. The plug-in identifies the voice by

@@ -100,7 +100,7 @@ class TQuickGrowList : public TQuickList<T> {
   }
 };
 
-/// A list that owns its records, and keeps deleted ones for reuse. New records are value-initialised; reused ones still
+/// A list that owns its records, and keeps deleted ones for reuse. New records are value-initialized; reused ones still
 /// have their old contents.
 template <class T>
 class TBufList {

@@ -79,8 +79,8 @@ void TMeshloPlug::Reset() {
 bool TMeshloPlug::ShowRenameDialog(int x, int y, StringView caption, String& name) {
   char buffer[512];
   CopyUtf8(buffer, sizeof buffer, name);
-  std::uint32_t colour = UINT32_MAX;  // no colour to edit
-  if (Host.ShowRenameDialog(x, y, ToUtf8(caption).c_str(), buffer, &colour) == 0) return false;
+  std::uint32_t color = UINT32_MAX;  // no color to edit
+  if (Host.ShowRenameDialog(x, y, ToUtf8(caption).c_str(), buffer, &color) == 0) return false;
   buffer[sizeof buffer - 1] = 0;
   name = ToUtf16(buffer);
   return true;

@@ -22,7 +22,7 @@ class TVoiceCallback final : public TVoiceCallbackIf {
   void ReleaseIfUnused();
 
   std::int32_t GetLength() override { return QueryHost(VoiceQuery::Length, info_.Length); }
-  std::int32_t GetColor() override { return QueryHost(VoiceQuery::Colour, info_.Colour); }
+  std::int32_t GetColor() override { return QueryHost(VoiceQuery::Color, info_.Color); }
   float GetVelocity() override { return QueryHost(VoiceQuery::Velocity, info_.Velocity); }
   float QueryEvent4() override { return QueryHost(VoiceQuery::ReleaseVelocity, releaseVelocity_); }
   float QueryEvent5() override { return QueryHost(VoiceQuery::ReleaseTime, releaseTime_); }

@@ -10,7 +10,7 @@ constexpr int MaxFiles = 4096;
 
 // The appearance of newly found plug-ins in the host's browser.
 constexpr std::int32_t NewPluginIcon = 48;
-constexpr StringView NewPluginColour = u"$40B6F6";
+constexpr StringView NewPluginColor = u"$40B6F6";
 
 String WithoutSlash(StringView folder) {
   String path(folder);
@@ -154,7 +154,7 @@ void WritePluginInfoFile(StringView path, const TDatabaseFolders& folders, const
   if (plugin.BestScanFlags() & ScanFlag::New) {
     const KindDescription description = plugin.Describe(true);
     info.WriteInteger(u"iconindex", NewPluginIcon, 0);
-    info.WriteString(u"color", NewPluginColour);
+    info.WriteString(u"color", NewPluginColor);
     info.WriteString(u"tip", description.Format + u" / " + description.BitSize + u" bit");
   }
   info.WriteString(u"ps_name", plugin.Name);

@@ -124,7 +124,7 @@ void TBitmap::Reshape(std::int32_t width, std::int32_t height, TPixelFormat form
   auto image = std::make_shared<TBitmapImage>(width, height, format);
   if (image_->Data && image->Data) {
     CopyPixels(*image_, format_ == TPixelFormat::pfOpaque32, *image);
-    // The new area of a transparent bitmap is background, too. Its bottom left pixel may define the transparent colour.
+    // The new area of a transparent bitmap is background, too. Its bottom left pixel may define the transparent color.
     for (std::int32_t y = 0; transparent_ && y < height; ++y) {
       for (std::int32_t x = y < height_ ? width_ : 0; x < width; ++x) {
         SetPixelColor(*image, x, y, GetTransparentColor());
@@ -182,7 +182,7 @@ TColor TBitmap::GetTransparentColor() const {
 
 TImageSource TBitmap::Source() const {
   TImageSource source{image_->Data.get(), image_->Width, image_->Height, image_->BytesPerRow, image_->BytesPerPixel};
-  // The default format ignores its alpha if it has a transparent colour.
+  // The default format ignores its alpha if it has a transparent color.
   source.Opaque = image_->BytesPerPixel == 4 && (format_ == TPixelFormat::pfOpaque32 ||
                                                  (transparent_ && format_ == TPixelFormat::pfPremultipliedRGBA));
   if (transparent_) source.KeyColor = GetTransparentColor();

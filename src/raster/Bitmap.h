@@ -70,7 +70,7 @@ class TBitmap : public TGraphic {
   std::uint8_t TransparentMode = 0;  // stored and copied, but not used
   TColor TransparentColor() const { return transparentColor_; }
   void SetTransparentColor(TColor value) { transparentColor_ = value; }
-  /// Returns the colour that is left out when a transparent bitmap is drawn.
+  /// Returns the color that is left out when a transparent bitmap is drawn.
   TColor GetTransparentColor() const;
 
   void DrawToContext(TDrawContext& context, const TRect& rect);

@@ -28,7 +28,7 @@ BmpHeader ReadBmpHeader(TStream& stream) {
   stream.Get<std::uint32_t>();  // image size
   stream.Get<std::uint64_t>();  // resolutions
   const auto colorsUsed = stream.Get<std::uint32_t>();
-  stream.Get<std::uint32_t>();  // colours important
+  stream.Get<std::uint32_t>();  // colors important
   constexpr int depths[] = {1, 4, 8, 24, 32};
   if (compression != 0 || planes != 1 || std::ranges::find(depths, header.BitCount) == std::end(depths)) {
     RaiseInvalidBitmap();

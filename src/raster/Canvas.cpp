@@ -84,7 +84,7 @@ void TCanvas::LineTo(std::int32_t x, std::int32_t y) {
   const double dx = double(x) - from.X, dy = double(y) - from.Y;
   if (dx != 0 || dy != 0) {
     double x1 = from.X, y1 = from.Y, x2 = x, y2 = y;
-    // The line runs through the centres of pixels. It is therefore moved by half a unit across its direction and, if it
+    // The line runs through the centers of pixels. It is therefore moved by half a unit across its direction and, if it
     // runs backwards, by one unit along it.
     if (std::abs(dy) < std::abs(dx)) {
       const float slope = static_cast<float>(std::abs(dy) / std::abs(dx));

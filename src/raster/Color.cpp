@@ -83,7 +83,7 @@ std::uint32_t Luma14(TColor32 c) {
   return static_cast<std::uint32_t>(Byte(c, 0) * 4899 + Byte(c, 1) * 9617 + Byte(c, 2) * 1868);
 }
 
-/// Returns 256 times the luma that the colour has to lose, in the units of Luma14.
+/// Returns 256 times the luma that the color has to lose, in the units of Luma14.
 std::uint32_t LumaReduction(TColor32 color, TColor32 reference, int w1, int w2) {
   const std::uint32_t own = Luma14(color);
   return own * 256 - std::min((256 - w1) * own, (256 - w2) * Luma14(reference));

@@ -25,7 +25,7 @@ extern std::int32_t (*TextPixelsPerInch)();
 /// message goes to standard error.
 extern bool (*ShowImageError)(const String& message);
 
-/// How fills, shapes and single pixels apply their colour. Copying between images ignores it.
+/// How fills, shapes and single pixels apply their color. Copying between images ignores it.
 enum class TDIBPixelMode : std::uint8_t {
   pmNormal,
   pmAdd,       // saturating
@@ -36,8 +36,8 @@ enum class TDIBPixelMode : std::uint8_t {
 /// Flags for changes of the clip rectangle and the origin. Without ClipVector the vector renderer keeps the old ones.
 constexpr int ClipImage = 1, ClipVector = 2;
 
-/// Flags for FillRectGradient: GradientWithoutEnds starts and ends with mixed colours instead of the pure ones,
-/// GradientSquared makes the second colour appear later, and GradientKeepsPattern uses the origin set by
+/// Flags for FillRectGradient: GradientWithoutEnds starts and ends with mixed colors instead of the pure ones,
+/// GradientSquared makes the second color appear later, and GradientKeepsPattern uses the origin set by
 /// SetTextOffsets.
 constexpr int GradientWithoutEnds = 1, GradientSquared = 2, GradientKeepsPattern = 4;
 
@@ -64,7 +64,7 @@ enum TRadialShapeFlags : int {
 constexpr int PngUnfiltered = 2;
 
 /// The software image that everything is painted on, with 24 or 32 bits per pixel and rows from the top. Coordinates
-/// are relative to the drawing origin, drawing is limited to ClipRect, and colours are 0xAARRGGBB. An alpha of 256 is
+/// are relative to the drawing origin, drawing is limited to ClipRect, and colors are 0xAARRGGBB. An alpha of 256 is
 /// opaque. Assigned images share their pixels: drawing on one changes all of them, but a new size applies only to one.
 /// Main thread only.
 class TDIB : public TGraphic {
@@ -124,9 +124,9 @@ class TDIB : public TGraphic {
   /// Call this after drawing with the canvas. The pixels are then a plain memory image again, which no other image
   /// shares.
   void DropDeviceContext();
-  /// Returns the colours of an image of up to 8 bits per pixel. Other images have none.
+  /// Returns the colors of an image of up to 8 bits per pixel. Other images have none.
   std::span<const TPixel> ColorTable() const;
-  /// Sets up to 256 colours. An empty image keeps them until it gets a size.
+  /// Sets up to 256 colors. An empty image keeps them until it gets a size.
   void SetColorTable(std::span<const TPixel> colors);
 
   // Origin and clipping
@@ -172,7 +172,7 @@ class TDIB : public TGraphic {
   void SetTextOffsets(std::uint8_t x, std::uint8_t y) { patternX_ = x, patternY_ = y; }
   void ClearTextOffsets() { SetTextOffsets(0, 0); }
 
-  // Anti-aliased shapes. The centre of a pixel has whole coordinates; opacity is 0 to 1.
+  // Anti-aliased shapes. The center of a pixel has whole coordinates; opacity is 0 to 1.
 
   void FillCircleAA(TPixel color, float cx, float cy, float inner, float radius, float opacity);
   void FillCircleAASubpixel(TPixel color, float cx, float cy, float inner, float radius, float opacity);
@@ -247,7 +247,7 @@ class TDIB : public TGraphic {
   void DrawTextRect(TQuickFont& font, StringView text, TRect& rect, std::uint32_t flags, TPixel color, int alpha = 256);
   void DrawTextAt(TQuickFont& font, StringView text, std::uint32_t flags, TPixel color, int alpha, double x, double y);
 
-  // Vector renderer. Coordinates are relative to the drawing origin. Colours have red in the lowest byte, like TColor,
+  // Vector renderer. Coordinates are relative to the drawing origin. Colors have red in the lowest byte, like TColor,
   // and are not premultiplied.
 
   /// Creates the renderer on first use. Returns nullptr if the host's library is missing. Draws on 32-bit images only.
@@ -259,19 +259,19 @@ class TDIB : public TGraphic {
   // (dx, dy).
   void VectorScaleAbout(float px, float py, float sx, float sy, float dx, float dy);
   void VectorRotateAbout(float px, float py, float angle, float dx, float dy);
-  /// Sets the colours of gradients: table 0 for lines, 1 for fills. Curve and flags are those of BuildGradientRamp.
+  /// Sets the colors of gradients: table 0 for lines, 1 for fills. Curve and flags are those of BuildGradientRamp.
   void SetVectorGradient(TColor32 color1, TColor32 color2, float curve, int flags, int table);
-  /// Sets a gradient of three colours, with color2 at entry `split` of 256.
+  /// Sets a gradient of three colors, with color2 at entry `split` of 256.
   void SetVectorGradient3(TColor32 color1, TColor32 color2, TColor32 color3, int split, float curve1, float curve2,
                           int flags, int table);
-  /// Sets a gradient of one colour, made brighter by level1 at the start and by level2 at the end. Levels are 0 to 255.
+  /// Sets a gradient of one color, made brighter by level1 at the start and by level2 at the end. Levels are 0 to 255.
   void SetVectorAlphaGradient(TColor32 color, float level1, float level2, float curve, int flags, int table);
   /// Like SetVectorAlphaGradient, with an exponential ramp that starts at entry `split`. Entries before it have its
-  /// first colour.
+  /// first color.
   void SetVectorAlphaGradientFrom(TColor32 color, float level1, float level2, int split, float curve, int table);
   /// Draws a disc in the fill paint and, around it, a ring in the line paint that is `width` wide.
   void VectorDiscWithRing(double cx, double cy, double radius, double width);
-  /// Fills a rectangle whose sides bulge outwards. The colour has the format of a pixel.
+  /// Fills a rectangle whose sides bulge outwards. The color has the format of a pixel.
   void VectorFillPillow(TPixel color, int alpha, double bulge, double factor, const TRectD& rect);
   /// Begins a new path with the outline of the shape, clockwise from the top left.
   void AddRoundedShapePath(const TCornerGeometry& geometry);

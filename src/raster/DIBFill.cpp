@@ -187,7 +187,7 @@ void TDIB::FillRectGradient(const TRect& area, TPixel color1, TPixel color2, int
 void TDIB::FillHatchRect(const TRect& area, TPixel color1, TPixel color2, TPixel color3, int style) {
   TRect rect = area;
   if (bitDepth_ != 32 || !ClipToRect(rect)) return;
-  // The digits are colour numbers. Styles 2 and 3 count the pattern's rows upwards, the others downwards.
+  // The digits are color numbers. Styles 2 and 3 count the pattern's rows upwards, the others downwards.
   static constexpr const char* styles[] = {"1212212112122121", "1323313223133231", "2313323213233232",
                                            "1311323113111111", "1111123113311111"};
   const bool known = style >= 1 && style <= 4;

@@ -22,7 +22,7 @@ void Set(std::uint8_t* pixel, TPixel color, int) {
   std::memcpy(pixel, &color, Bytes);
 }
 
-/// Replaces each byte by the clamped result of `work(pixel byte, colour byte)`.
+/// Replaces each byte by the clamped result of `work(pixel byte, color byte)`.
 template <int Bytes, class Work>
 void Each(std::uint8_t* pixel, TPixel color, Work work) {
   for (int i = 0; i < Bytes; ++i, color >>= 8) {

@@ -243,7 +243,7 @@ void TDIB::DrawLineAA(TPixel color, std::uint32_t caps, float x1, float y1, floa
   const float perLength = squaredLength > 0 ? 1 / squaredLength : 0;
   const bool level = std::abs(dy) <= 0x1p-16f;
   const float slope = level ? 0 : dx / dy;
-  const float reach = halfWidth * std::sqrt(1 + slope * slope);  // horizontal distance from the centre line to an edge
+  const float reach = halfWidth * std::sqrt(1 + slope * slope);  // horizontal distance from the center line to an edge
   for (std::int32_t y = box.Top; y < box.Bottom; ++y) {
     const double center = x1 + double(y - y1) * slope;
     const int left = level ? box.Left : std::max(RoundToInt(center - reach), box.Left);

@@ -60,7 +60,7 @@ void TDIB::VectorRotateAbout(float px, float py, float angle, float dx, float dy
 
 namespace {
 
-/// Red, green, blue and alpha in the units of colour tables.
+/// Red, green, blue and alpha in the units of color tables.
 using Channels = std::array<float, 4>;
 
 constexpr int Entries = 256;
@@ -84,7 +84,7 @@ class PaintTable {
   std::uint16_t entries_[Entries][4] = {};
 };
 
-/// Converts a colour. The level is added to red, green and blue, but not to alpha.
+/// Converts a color. The level is added to red, green and blue, but not to alpha.
 Channels ChannelsOf(TColor32 color, float level = 0) {
   Channels channels;
   for (int c = 0; c < 4; ++c) {

@@ -9,15 +9,15 @@
 
 namespace meshlo {
 
-/// An image to draw. Its colours are premultiplied by alpha.
+/// An image to draw. Its colors are premultiplied by alpha.
 struct TImageSource {
   const std::uint8_t* Pixels = nullptr;
   std::int32_t Width = 0;
   std::int32_t Height = 0;
   std::int32_t Stride = 0;
-  int BytesPerPixel = 4;     // 4: red, green, blue, alpha; 3: no alpha; 1: grey
+  int BytesPerPixel = 4;     // 4: red, green, blue, alpha; 3: no alpha; 1: gray
   bool Opaque = false;       // the fourth byte is ignored
-  TColor KeyColor = clNone;  // pixels of exactly this colour are not drawn
+  TColor KeyColor = clNone;  // pixels of exactly this color are not drawn
 };
 
 /// Draws on the pixels of a paint context, with y pointing down and a state that can be saved and restored. If the

@@ -9,7 +9,7 @@
 
 namespace meshlo {
 
-/// The bytes of a colour as floating-point numbers, lowest byte first.
+/// The bytes of a color as floating-point numbers, lowest byte first.
 using FloatColor = std::array<double, 4>;
 
 inline FloatColor UnpackFloatColor(TPixel color) {

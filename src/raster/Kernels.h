@@ -33,7 +33,7 @@ void FillPattern(TPixel* row, int count, const TPixel pattern[4]);
 void AddPattern(TPixel* row, int count, const TPixel pattern[4]);
 void SubtractPattern(TPixel* row, int count, const TPixel pattern[4]);
 
-/// Add a colour to the pixels of a 24-bit image, or subtract it, saturating.
+/// Add a color to the pixels of a 24-bit image, or subtract it, saturating.
 void AddBytes(std::uint8_t* bytes, int pixels, TPixel color);
 void SubtractBytes(std::uint8_t* bytes, int pixels, TPixel color);
 
@@ -49,7 +49,7 @@ constexpr Real BumpCurve(Real x) {
 
 /// Flags for BuildGradientRamp. RampEased flattens both ends, and RampExponential makes the curve exponential.
 constexpr int RampEased = 1, RampExponential = 2;
-/// Fills up to 256 entries of a colour table with a ramp from `start` to `start + difference`. An entry has four
+/// Fills up to 256 entries of a color table with a ramp from `start` to `start + difference`. An entry has four
 /// channels, which are bytes times 128 and are clamped to that range. A curve of 0 makes a straight ramp.
 void BuildGradientRamp(std::uint16_t (*table)[4], int count, const float start[4], const float difference[4],
                        float curve, int flags);

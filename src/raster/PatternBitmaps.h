@@ -7,7 +7,7 @@ namespace meshlo {
 class TBitmap;
 
 /// Returns a checkerboard of 8 x 8 pixels, alternately foreground and transparent. There is one bitmap for each pair of
-/// colours, which belongs to the cache.
+/// colors, which belongs to the cache.
 TBitmap* AllocPatternBitmap(TColor background, TColor foreground);
 void FreePatternBitmaps();
 

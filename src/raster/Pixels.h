@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// A pixel: 0xAARRGGBB, in memory blue, green, red, alpha. The colours of 32-bit images are normally premultiplied.
+/// A pixel: 0xAARRGGBB, in memory blue, green, red, alpha. The colors of 32-bit images are normally premultiplied.
 using TPixel = std::uint32_t;
 
 inline TPixel* PixelsAt(std::uint8_t* address) { return reinterpret_cast<TPixel*>(address); }

@@ -14,7 +14,7 @@ struct PngImage {
   std::uint32_t PixelsPerMeter = 0;         // 0 if the file does not specify it
 };
 
-/// Reads PNG files of all colour types and depths. Throws EInvalidGraphic if the file is damaged or truncated.
+/// Reads PNG files of all color types and depths. Throws EInvalidGraphic if the file is damaged or truncated.
 PngImage DecodePng(std::span<const std::byte> file);
 
 /// Saves red, green and blue from rows whose pixels have `pixelSize` bytes, 3 or 4. `filtered` makes smaller files.

@@ -203,7 +203,7 @@ std::int32_t TQuickFont::CenteredHeight() { return 2 * Metrics().Ascent - RoundT
 
 std::int32_t TQuickFont::RowHeight(float factor) {
   const std::int32_t text = RoundToInt(Metrics().TextHeight);
-  // An odd margin centres the text.
+  // An odd margin centers the text.
   return text + ((RoundToInt(Metrics().TextHeight * 2.5 * factor) - text) | 1);
 }
 

@@ -54,17 +54,17 @@ class TQuickFont : public TPersistent {
   void SetHinting(TQFHinting value) { Store(params_.Hinting, value); }
   std::uint32_t FontFlags() const { return params_.FontFlags; }
   void SetFontFlags(std::uint32_t value) { Store(params_.FontFlags, value); }
-  /// Returns -1 if no colour is set.
+  /// Returns -1 if no color is set.
   TColor Color() const { return color_; }
   void SetColor(TColor value);
-  /// Returns the colour as an opaque pixel.
+  /// Returns the color as an opaque pixel.
   TPixel GetPixelColor() const;
 
   void AssignFace(const TQuickFont& source);
-  /// Copies the face and the colour.
+  /// Copies the face and the color.
   void AssignFont(const TQuickFont& source);
   void Assign(TPersistent* source) override;
-  /// Copies face and colour if this font has no name. Otherwise it copies only the colour, and only if none is set.
+  /// Copies face and color if this font has no name. Otherwise it copies only the color, and only if none is set.
   void AssignWindowFont(const TFont& font);
 
   /// If bit 0 of `options` is set, the width starts at the left edge of the layout, not at that of the text.

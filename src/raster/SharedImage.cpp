@@ -88,9 +88,9 @@ unsigned StandardColorIndex(int bitCount, TPixel color) {
   const unsigned red = color >> 16 & 0xFF, green = color >> 8 & 0xFF, blue = color & 0xFF;
   if (bitCount == 1) return red * 2 + green * 5 + blue >= 128 * 8;
   const auto bits = IndexBitsOf(bitCount);
-  const auto quantise = [](unsigned value, int width) { return (value * ((1u << width) - 1) + 127) / 255; };
-  return quantise(red, bits.Red) << (bits.Green + bits.Blue) | quantise(green, bits.Green) << bits.Blue |
-         quantise(blue, bits.Blue);
+  const auto quantize = [](unsigned value, int width) { return (value * ((1u << width) - 1) + 127) / 255; };
+  return quantize(red, bits.Red) << (bits.Green + bits.Blue) | quantize(green, bits.Green) << bits.Blue |
+         quantize(blue, bits.Blue);
 }
 
 namespace {
@@ -127,7 +127,7 @@ DIBHeader ReadDIBHeader(TStream& stream, bool core) {
   header.ImageSize = stream.Get<std::uint32_t>();
   stream.Get<std::uint64_t>();  // resolutions
   header.ColorsUsed = stream.Get<std::uint32_t>();
-  stream.Get<std::uint32_t>();  // colours important
+  stream.Get<std::uint32_t>();  // colors important
   return header;
 }
 
@@ -189,7 +189,7 @@ void TDIBSharedImage::OrderChannels() {
   Masks = {};
 }
 
-/// The data begins with the bottom row. Pixels that it skips keep colour 0, and those outside the image are ignored.
+/// The data begins with the bottom row. Pixels that it skips keep color 0, and those outside the image are ignored.
 void TDIBSharedImage::ExpandRLE(std::span<const std::byte> data) {
   ByteReader reader(data);
   const auto next = [&] { return reader.Get<std::uint8_t>(); };

@@ -37,7 +37,7 @@ class TDIBSharedImage {
   std::uint8_t* Row(std::int32_t y) const { return Memory.get() + y * Stride; }
   /// Returns an opaque pixel. Only images of 32 bits keep their alpha.
   TPixel ColorAt(std::int32_t x, std::int32_t y) const;
-  /// Returns the colour index of a pixel, for images of up to 8 bits.
+  /// Returns the color index of a pixel, for images of up to 8 bits.
   unsigned IndexAt(std::int32_t x, std::int32_t y) const;
   void SetIndexAt(std::int32_t x, std::int32_t y, unsigned index);
 
@@ -57,9 +57,9 @@ class TDIBSharedImage {
   void ExpandRLE(std::span<const std::byte> data);
 };
 
-/// Returns the colour table for images of 1, 4 or 8 bits that are converted from more colours.
+/// Returns the color table for images of 1, 4 or 8 bits that are converted from more colors.
 TDIBSharedImage::Colors StandardColorTable(int bitCount);
-/// Returns the entry of that table that is nearest to the colour.
+/// Returns the entry of that table that is nearest to the color.
 unsigned StandardColorIndex(int bitCount, TPixel color);
 
 }  // namespace meshlo

@@ -4,10 +4,10 @@
 
 namespace meshlo {
 
-/// Returns the platform's RGB value of a system colour, which is negative. Other colours are returned unchanged.
+/// Returns the platform's RGB value of a system color, which is negative. Other colors are returned unchanged.
 TColor ColorToRGB(TColor color);
 
-/// Sets the function that looks up the platform's system colours. Without one they are black.
+/// Sets the function that looks up the platform's system colors. Without one they are black.
 void SetSystemColorSource(TColor (*source)(TColor));
 
 }  // namespace meshlo

@@ -9,7 +9,7 @@ namespace meshlo {
 
 constexpr std::int32_t MaxInt = std::numeric_limits<std::int32_t>::max();
 
-/// An RGB colour with red in the low byte (0x00BBGGRR) or, if negative, a system colour, which ColorToRGB resolves.
+/// An RGB color with red in the low byte (0x00BBGGRR) or, if negative, a system color, which ColorToRGB resolves.
 using TColor = std::int32_t;
 constexpr TColor clNone = 0x1FFFFFFF;
 constexpr TColor clDefault = 0x20000000;

@@ -21,11 +21,11 @@ double FractionOfRange(double number, int range, bool bipolar) {
 
 }  // namespace
 
-bool ParseRangedValueText(StringView text, int range, double& value, StringView unitWord, StringView centreWord,
+bool ParseRangedValueText(StringView text, int range, double& value, StringView unitWord, StringView centerWord,
                           float min, float max) {
   if (!IsValidLength(text)) return false;
   const std::size_t unit = FindWord(text, unitWord);
-  if (unit == StringView::npos && FindWord(text, centreWord) != StringView::npos) {
+  if (unit == StringView::npos && FindWord(text, centerWord) != StringView::npos) {
     value = 0.5;
   } else {
     double number = 0;

@@ -9,8 +9,8 @@
 namespace meshlo {
 
 /// Parses a number in front of the unit, limits it to min..max and divides it by `range`. If `min` is negative,
-/// -range..range becomes 0..1. The word for the centre gives 0.5, unless the text also contains the unit.
-bool ParseRangedValueText(StringView text, int range, double& value, StringView unitWord, StringView centreWord,
+/// -range..range becomes 0..1. The word for the center gives 0.5, unless the text also contains the unit.
+bool ParseRangedValueText(StringView text, int range, double& value, StringView unitWord, StringView centerWord,
                           float min, float max);
 /// Parses a number with or without "%", and limits it to 0..range, or to -range..range if the parameter is bipolar.
 bool ParsePercentText(StringView text, int range, bool bipolar, double& value);

@@ -135,8 +135,8 @@ float* TGateWrapperHost_AbiToNative::GetOutputBufferPtrEx(std::int64_t tag, std:
 }
 
 std::int32_t TGateWrapperHost_AbiToNative::ShowRenameDialog(std::int32_t x, std::int32_t y, const char* caption,
-                                                            char* name, std::uint32_t* colour) {
-  return Guarded([&] { return std::int32_t(host_.ShowRenameDialog(x, y, caption, name, colour) != 0); });
+                                                            char* name, std::uint32_t* color) {
+  return Guarded([&] { return std::int32_t(host_.ShowRenameDialog(x, y, caption, name, color) != 0); });
 }
 
 void TGateWrapperHost_AbiToNative::HostCall41() {

@@ -65,7 +65,7 @@ struct alignas(4) TVoiceLevelsInt {
 /// The record that VoiceQuery::Info fills in.
 struct TVoiceInfo {
   std::int32_t Length;  // -1 if unknown
-  std::int32_t Colour;
+  std::int32_t Color;
   float Velocity;  // 0 to 1
   std::int32_t Flags;
   float Reserved[8];
@@ -261,7 +261,7 @@ enum : std::int32_t {
 namespace VoiceQuery {
 enum : std::int64_t {
   Length = 1,
-  Colour = 2,
+  Color = 2,
   Velocity = 3,
   ReleaseVelocity = 4,
   ReleaseTime = 5,
@@ -460,9 +460,9 @@ class TVanticPlugHost {
                                    float a, float b, float c) = 0;
   virtual float* GetOutputBufferPtr(std::int32_t index) = 0;
   virtual float* GetOutputBufferPtrEx(std::int64_t tag, std::int32_t index) = 0;
-  /// name: receives at most 255 bytes. colour: 0xFFFFFFFF if there is no colour to edit.
+  /// name: receives at most 255 bytes. color: 0xFFFFFFFF if there is no color to edit.
   virtual std::int32_t ShowRenameDialog(std::int32_t x, std::int32_t y, const char* caption, char* name,
-                                        std::uint32_t* colour) = 0;
+                                        std::uint32_t* color) = 0;
   virtual void HostCall41() = 0;
   virtual void HostCall42() = 0;
   /// record: 552 bytes, filled by the host.

@@ -19,7 +19,7 @@ constexpr const char* ChannelKeys[] = {"name", "index", "color", "selected",  "f
 enum ChannelValue {
   ChannelName = 0,
   ChannelIndex = 1,
-  ChannelColour = 2,
+  ChannelColor = 2,
   ChannelSelected = 3,
   ChannelFocused = 4,
   ChannelMain = 5,
@@ -36,10 +36,8 @@ constexpr std::int32_t MuteBit = 1, SoloBit = 2;
 float AsFloat(std::int32_t bits) { return std::bit_cast<float>(bits); }
 std::int32_t AsBits(float value) { return std::bit_cast<std::int32_t>(value); }
 
-/// Converts a colour for VST 3, which has blue in the lowest byte instead of red.
-std::uint32_t ToArgb(std::uint32_t colour) {
-  return (colour & 0xFF00FF00) | (colour & 0xFF) << 16 | (colour >> 16 & 0xFF);
-}
+/// Converts a color for VST 3, which has blue in the lowest byte instead of red.
+std::uint32_t ToArgb(std::uint32_t color) { return (color & 0xFF00FF00) | (color & 0xFF) << 16 | (color >> 16 & 0xFF); }
 
 std::int32_t GetChannel(TVST3Plugin& plugin, int kind, int send = 0) {
   return ServeForeign([&] { return plugin.Host().GetChannelValue(kind, send); });
@@ -62,7 +60,7 @@ void TVST3Plugin::SendChannelInfo() {
   const auto channel = MakeHostObject<TVST3AttributeList>();
   channel->setString("channel name", name.c_str());
   channel->setInt("channel name length", static_cast<std::int64_t>(name.size()));
-  channel->setInt("channel color", ToArgb(static_cast<std::uint32_t>(Host().GetChannelValue(ChannelColour))));
+  channel->setInt("channel color", ToArgb(static_cast<std::uint32_t>(Host().GetChannelValue(ChannelColor))));
   channel->setInt("channel index", Host().GetChannelValue(ChannelIndex) + 1);
   GuardedCall([&] { listener->setChannelContextInfos(channel.get()); });
 }
@@ -82,7 +80,7 @@ tresult TVST3Host::getContextInfoValue(std::int32_t& value, const char* id) {
   } else if (name == "index") {
     value = GetChannel(*plugin_, ChannelIndex) - 1;
   } else if (name == "color") {
-    value = GetChannel(*plugin_, ChannelColour);
+    value = GetChannel(*plugin_, ChannelColor);
   } else if (name == "selected") {
     value = isOne(ChannelSelected);
   } else if (name == "focused") {
@@ -152,7 +150,7 @@ tresult TVST3Host::setContextInfoValue(const char* id, std::int32_t value) {
   if (!plugin_ || !id) return kNotImplemented;
   const std::string_view name = id;
   if (name == "color") {
-    SetChannel(*plugin_, ChannelColour, value);
+    SetChannel(*plugin_, ChannelColor, value);
   } else if (name == "mute" || name == "solo") {
     const std::int32_t bit = name == "mute" ? MuteBit : SoloBit;
     const std::int32_t flags = GetChannel(*plugin_, ChannelMuteSolo);

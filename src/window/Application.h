@@ -79,7 +79,7 @@ class TApplication : public TComponent {
   int ModalLevel() const { return modalLevel_; }
   void ModalStarted();
   void ModalFinished();
-  /// Minimises the main form and hides all other windows. Restore shows them again.
+  /// Minimizes the main form and hides all other windows. Restore shows them again.
   void Minimize();
   void Restore();
 

@@ -61,7 +61,7 @@ class TControl : public TComponent {
   /// The class of the window that holds the control while it floats; nullptr for none. A form that sets its own class
   /// here floats without such a window.
   const Class* FloatingDockSiteClass;
-  TDockOrientation DockOrientation = doNone;  // how this control and its docked neighbours are arranged
+  TDockOrientation DockOrientation = doNone;  // how this control and its docked neighbors are arranged
 
   static std::span<const Property> Published();
 
@@ -161,7 +161,7 @@ class TControl : public TComponent {
   void SetColor(TColor value);
   bool ParentColor() const { return parentColor_; }
   void SetParentColor(bool value);
-  /// The colour behind the control's children.
+  /// The color behind the control's children.
   virtual TColor GetBackgroundColor() { return color_; }
   TFont* Font() const { return font_; }
   void SetFont(TFont* value);

@@ -140,7 +140,7 @@ void TControl::UpdateAnchorRules() {
     anchorParentSize_ = {};
     return;
   }
-  // Keep the size if both edges are anchored, the near edge if only the far one is, and otherwise the centre.
+  // Keep the size if both edges are anchored, the near edge if only the far one is, and otherwise the center.
   anchorRules_.X = !(anchors_ & akRight) ? left + width / 2 : anchors_ & akLeft ? width : left;
   anchorRules_.Y = !(anchors_ & akBottom) ? top + height / 2 : anchors_ & akTop ? height : top;
   if (parent_) parent_->UpdateControlOriginalParentSize(this, anchorParentSize_);

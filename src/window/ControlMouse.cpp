@@ -139,7 +139,7 @@ void TControl::WMMouse(TMessage& message) {
       const bool ended = !enabled_ || (form && !MouseOwner::Form()) || (held && !isHeld());
       if (!ended) return;
       if (MouseCapture()) SetMouseCapture(false);
-      if (events) MouseUp(button, shift, CancelledPress.X, CancelledPress.Y);
+      if (events) MouseUp(button, shift, CanceledPress.X, CanceledPress.Y);
     });
     if (events) MouseDown(button, shift, at.X, at.Y);
   };
@@ -208,8 +208,8 @@ void TControl::WMCancelMode(TMessage& message) {
     return;
   }
   SetMouseCapture(false);
-  ControlState &= ~csClicked;  // the client area of some controls contains CancelledPress
-  if (ControlState & csLButtonDown) Perform(WM_LBUTTONUP, 0, PointToLParam(CancelledPress));
+  ControlState &= ~csClicked;  // the client area of some controls contains CanceledPress
+  if (ControlState & csLButtonDown) Perform(WM_LBUTTONUP, 0, PointToLParam(CanceledPress));
 }
 
 void TControl::WMMouseWheel(TMessage& message) {

@@ -34,9 +34,9 @@ enum TDragState : std::uint8_t { dsDragEnter, dsDragLeave, dsDragMove };
 enum THelpType : std::uint8_t { htKeyword, htContext };
 /// mbX1 and mbX2 are the back and forward buttons.
 enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle, mbX1, mbX2 };
-/// The position that MouseUp receives when a press is cancelled, for example by a dialog that opens. The user has not
+/// The position that MouseUp receives when a press is canceled, for example by a dialog that opens. The user has not
 /// released the button there.
-constexpr TPoint CancelledPress{-1, -1};
+constexpr TPoint CanceledPress{-1, -1};
 enum TMouseActivate : std::uint8_t { maDefault, maActivate, maActivateAndEat, maNoActivate, maNoActivateAndEat };
 
 /// The native library calls the Ctrl key Command, and the Alt key Option. ssExtra1 and ssExtra2 mark touch input.
@@ -50,7 +50,7 @@ constexpr TCursor crDefault = 0, crArrow = -2, crCross = -3, crIBeam = -4, crSiz
                   crHSplit = -14, crVSplit = -15, crMultiDrag = -16, crDataWait = -17, crNo = -18, crAppStart = -19,
                   crHelp = -20, crHandPoint = -21, crSizeAll = -22;
 
-/// System colours, which ColorToRGB resolves.
+/// System colors, which ColorToRGB resolves.
 constexpr TColor SystemColor(int index) { return static_cast<TColor>(0xFF000000u | static_cast<unsigned>(index)); }
 constexpr TColor clWindow = SystemColor(0x05), clBtnFace = SystemColor(0x0F), clBtnShadow = SystemColor(0x10),
                  clHighlight = SystemColor(0x0D), clBtnText = SystemColor(0x12), clBtnHighlight = SystemColor(0x14);

@@ -67,7 +67,7 @@ std::vector<TDockZone*> TDockZone::VisibleChildren() const {
   return visible;
 }
 
-TDockZone* TDockZone::Neighbour() const {
+TDockZone* TDockZone::Neighbor() const {
   TDockZone* before = nullptr;
   bool passed = false;
   for (const auto& sibling : Parent->Children) {
@@ -148,7 +148,7 @@ void TDockTree::RemoveControl(TControl* control) {
 void TDockTree::RemoveZone(TDockZone& zone) {
   splitter_ = nullptr;
   changed_ = true;
-  if (zone.Visible()) GiveSpaceToNeighbour(zone);
+  if (zone.Visible()) GiveSpaceToNeighbor(zone);
   TDockZone& parent = *zone.Parent;
   parent.Children.erase(parent.Children.begin() + static_cast<std::ptrdiff_t>(IndexOf(zone)));
   Simplify(parent);
@@ -172,15 +172,15 @@ void TDockTree::Simplify(TDockZone& parent) {
   above.Children[index] = std::move(inner);
 }
 
-void TDockTree::GiveSpaceToNeighbour(const TDockZone& zone) {
-  TDockZone* neighbour = zone.Neighbour();
-  if (neighbour && neighbour->Size > 0) neighbour->Size += zone.Size;
+void TDockTree::GiveSpaceToNeighbor(const TDockZone& zone) {
+  TDockZone* neighbor = zone.Neighbor();
+  if (neighbor && neighbor->Size > 0) neighbor->Size += zone.Size;
 }
 
-void TDockTree::TakeSpaceFromNeighbour(TDockZone& zone) {
-  TDockZone* neighbour = zone.Neighbour();
-  if (neighbour && zone.Size > 0 && neighbour->Size - zone.Size >= SmallestZone) {
-    neighbour->Size -= zone.Size;
+void TDockTree::TakeSpaceFromNeighbor(TDockZone& zone) {
+  TDockZone* neighbor = zone.Neighbor();
+  if (neighbor && zone.Size > 0 && neighbor->Size - zone.Size >= SmallestZone) {
+    neighbor->Size -= zone.Size;
   } else {
     for (const auto& child : zone.Parent->Children) child->Size = 0;
   }
@@ -194,8 +194,8 @@ void TDockTree::ControlVisibilityChanged(TControl* control) {
     return InsertControl(control, beside ? SideOf(control->BoundsRect(), beside->BoundsRect()) : alRight, beside);
   }
   // If no sibling is visible, the parent zone appears or disappears with this one.
-  while (zone->Parent != top_.get() && !zone->Neighbour()) zone = zone->Parent;
-  control->GetVisible() ? TakeSpaceFromNeighbour(*zone) : GiveSpaceToNeighbour(*zone);
+  while (zone->Parent != top_.get() && !zone->Neighbor()) zone = zone->Parent;
+  control->GetVisible() ? TakeSpaceFromNeighbor(*zone) : GiveSpaceToNeighbor(*zone);
   ResetBounds();
 }
 

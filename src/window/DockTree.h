@@ -28,7 +28,7 @@ struct TDockZone {
   bool Visible() const;
   std::vector<TDockZone*> VisibleChildren() const;
   /// Returns the nearest visible sibling: the one before the zone, or else the one after it.
-  TDockZone* Neighbour() const;
+  TDockZone* Neighbor() const;
 };
 
 /// Lays out the controls that are docked in a site. Each control has a grabber with a close button, and splitters
@@ -37,7 +37,7 @@ class TDockTree {
  public:
   static constexpr int BorderWidth = 4;  // the width of a splitter
   static constexpr int GrabberSize = 12;
-  /// When a control is shown again, it takes its old size back from its neighbour only if the neighbour keeps this
+  /// When a control is shown again, it takes its old size back from its neighbor only if the neighbor keeps this
   /// size.
   static constexpr int SmallestZone = BorderWidth + GrabberSize + 14;
 
@@ -78,10 +78,10 @@ class TDockTree {
   void RemoveZone(TDockZone& zone);
   /// Replaces a zone that has only one child by that child.
   void Simplify(TDockZone& parent);
-  /// Called when a zone disappears. Adds its size to that of its neighbour.
-  static void GiveSpaceToNeighbour(const TDockZone& zone);
-  /// Called when a zone appears. Takes its old size back from its neighbour, or gives all siblings equal shares.
-  static void TakeSpaceFromNeighbour(TDockZone& zone);
+  /// Called when a zone disappears. Adds its size to that of its neighbor.
+  static void GiveSpaceToNeighbor(const TDockZone& zone);
+  /// Called when a zone appears. Takes its old size back from its neighbor, or gives all siblings equal shares.
+  static void TakeSpaceFromNeighbor(TDockZone& zone);
   static void Place(TDockZone& zone, const TRect& area, std::vector<TDockZone*>& leaves);
   TRect Content(const TRect& area) const;
   TRect Grabber(const TRect& area) const;

@@ -144,7 +144,7 @@ void StartDrag(TControl* control, bool immediate, int threshold) {
     TDragDockObject* dockObject = nullptr;
     const bool docks = control->DragKind == dkDock;
     docks ? control->DoStartDock(dockObject) : control->DoStartDrag(object);
-    if (drag.Control != control) return;  // the control was freed, or the drag cancelled
+    if (drag.Control != control) return;  // the control was freed, or the drag canceled
     if (dockObject) object = dockObject;
     drag.IsOwn = !object;
     if (!object) object = docks ? New<TDragDockObject>(control) : New<TDragControlObject>(control);

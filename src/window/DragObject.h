@@ -15,7 +15,7 @@ class TDragObject : public TObject {
   TWatch<TControl> DragTarget;  // the control under the mouse that can accept the drop
   TPoint DragPos;               // the mouse in screen coordinates
   TPoint DragTargetPos;         // the mouse in the target's client coordinates
-  bool Dropped = false;         // the mouse was released; otherwise the drag was cancelled
+  bool Dropped = false;         // the mouse was released; otherwise the drag was canceled
 
   void Destroy() override;
   virtual TCursor GetDragCursor(bool accepted, TPoint /*at*/) { return accepted ? crDrag : crNoDrop; }

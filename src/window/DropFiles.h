@@ -57,7 +57,7 @@ class TDropFileSource : public TComponent {
   /// `useDefaultCursors`.
   Event<void(TObject* sender, std::int32_t effect, bool& useDefaultCursors)> OnFeedback;
 
-  /// Runs the drag. Returns when the files were dropped or the drag was cancelled.
+  /// Runs the drag. Returns when the files were dropped or the drag was canceled.
   virtual TDragResult Execute();
 
  protected:

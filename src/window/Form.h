@@ -102,7 +102,7 @@ class TCustomForm : public TScrollingWinControl {
   void SetFormStyle(TFormStyle value);
   TWindowState WindowState() const { return windowState_; }
   void SetWindowState(TWindowState value);
-  /// The state to which a minimised form returns.
+  /// The state to which a minimized form returns.
   TWindowState StateBeforeMinimize() const { return stateBeforeMinimize_; }
   const TRect& RestoredBounds() const { return restoredBounds_; }
   void SetRestoredBounds(const TRect& value) { restoredBounds_ = value; }
@@ -211,7 +211,7 @@ class TCustomForm : public TScrollingWinControl {
   TControlCanvas* formCanvas_ = nullptr;         // owned
   TIcon* icon_ = nullptr;                        // owned
   std::vector<TCustomActionList*> actionLists_;  // the action lists that the form owns
-  TRect restoredBounds_;                         // the normal bounds of a maximised form; otherwise empty
+  TRect restoredBounds_;                         // the normal bounds of a maximized form; otherwise empty
   int modalResult_ = mrNone;
   float wheelRemainderX_ = 0, wheelRemainderY_ = 0;
   double rotationSum_ = 0;

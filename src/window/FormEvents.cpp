@@ -129,7 +129,7 @@ int TCustomForm::HitTestAt(TPoint screen, TPoint client) {
   switch (Cocoa.QNWindowHitTest(nativeWindow_, screen.X, screen.Y)) {
     case FramePart::Close:
       return HTCLOSE;
-    case FramePart::Minimise:
+    case FramePart::Minimize:
       return HTMINBUTTON;
     case FramePart::Zoom:
       return HTMAXBUTTON;
@@ -175,7 +175,7 @@ void TCustomForm::WindowGestureEvent(TEventData& event) {
   const auto gesture = event.As<BridgeGesture>();
   const bool turns = gesture.Kind == BridgeGesture::Rotation, zooms = gesture.Kind == BridgeGesture::Zoom;
   const bool begins = gesture.Phase == EventPhase::Began;
-  const bool ends = gesture.Phase == EventPhase::Ended || gesture.Phase == EventPhase::Cancelled;
+  const bool ends = gesture.Phase == EventPhase::Ended || gesture.Phase == EventPhase::Canceled;
   if (!begins && !ends && gesture.Phase != EventPhase::Changed) return;
   if (!turns && !zooms) return;
   TGestureEventInfo info;

@@ -21,7 +21,7 @@ std::int64_t WindowStyleOf(TBorderStyle border, TBorderIcons icons) {
   if (border == bsNone || border == bsSingle) return 0;
   std::int64_t style = WindowStyle::Titled;
   if (icons & biSystemMenu) style |= WindowStyle::Closable;
-  if (icons & biMinimize) style |= WindowStyle::Minimisable;
+  if (icons & biMinimize) style |= WindowStyle::Minimizable;
   if (border == bsSizeable || border == bsSizeToolWin) style |= WindowStyle::Resizable;
   if (border == bsToolWindow || border == bsSizeToolWin) style |= WindowStyle::Tool;
   return style;
@@ -62,7 +62,7 @@ void TCustomForm::AdoptWindow(BridgeHandle window) {
                                                 : (resizable ? bsSizeable : bsDialog);
   if (borderStyle_ != bsNone) {
     borderIcons_ =
-        (style & WindowStyle::Closable ? biSystemMenu : 0) | (style & WindowStyle::Minimisable ? biMinimize : 0);
+        (style & WindowStyle::Closable ? biSystemMenu : 0) | (style & WindowStyle::Minimizable ? biMinimize : 0);
   }
   StoreCaption(ObjectGetPropString(window, WindowProp::Title));
   const auto limits = [window](int property) {
@@ -255,7 +255,7 @@ void TCustomForm::ApplyWindowState() {
         ToggleFullScreen(false);
         break;
       }
-      setNative(WindowState::Minimised);
+      setNative(WindowState::Minimized);
       break;
     case wsMaximized: {
       const TRect target = GetMonitor()->WorkAreaRect();
@@ -263,11 +263,11 @@ void TCustomForm::ApplyWindowState() {
         restoredBounds_ = {Left(), Top(), Left() + std::min(Width(), target.Width()),
                            Top() + std::min(Height(), target.Height())};
       }
-      // Only windows with a title bar are maximised natively: the window manager then makes room for the bar.
+      // Only windows with a title bar are maximized natively: the window manager then makes room for the bar.
       if (!HasTitleBar()) setNative(WindowState::Normal);
       const TControlWatch self(this);
       SetBoundsRect(target);
-      if (self && HasTitleBar()) setNative(WindowState::Maximised);
+      if (self && HasTitleBar()) setNative(WindowState::Maximized);
       break;
     }
   }
@@ -276,10 +276,10 @@ void TCustomForm::ApplyWindowState() {
 /// Called after the user or the program has changed the state of the native window.
 void TCustomForm::NativeStateChanged() {
   const int native = ObjectGetPropInt(nativeWindow_, WindowProp::State);
-  const bool minimized = native == WindowState::Minimised;
+  const bool minimized = native == WindowState::Minimized;
   if (minimized != (windowState_ == wsMinimized)) return SetWindowState(minimized ? wsMinimized : stateBeforeMinimize_);
   if (minimized || !HasTitleBar()) return;
-  windowState_ = native == WindowState::Maximised ? wsMaximized : wsNormal;
+  windowState_ = native == WindowState::Maximized ? wsMaximized : wsNormal;
   if (windowState_ == wsNormal) RestoreBounds();
 }
 

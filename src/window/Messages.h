@@ -83,7 +83,7 @@ enum ControlMessage : std::uint32_t {
   CM_DIALOGKEY = 0xB006,
   CM_FOCUSCHANGED = 0xB007,        // LParam: the control
   CM_PARENTFONTCHANGED = 0xB008,   // WParam non-zero: LParam is the TFont* to take
-  CM_PARENTCOLORCHANGED = 0xB009,  // WParam non-zero: LParam is the colour to take
+  CM_PARENTCOLORCHANGED = 0xB009,  // WParam non-zero: LParam is the color to take
   CM_HITTEST = 0xB00A,             // Result non-zero: the point hits the control
   CM_VISIBLECHANGED = 0xB00B,
   CM_ENABLEDCHANGED = 0xB00C,

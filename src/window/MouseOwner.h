@@ -8,7 +8,7 @@ class TControl;
 class TCustomForm;
 
 /// Keeps track of the control that has the mouse. A press, drag or gesture belongs to the control that received its
-/// beginning until it ends or is cancelled. This state is shared by all modules that use the same native application.
+/// beginning until it ends or is canceled. This state is shared by all modules that use the same native application.
 /// Main thread only.
 class MouseOwner {
  public:

@@ -35,7 +35,7 @@ class TControlScrollBar {
   TColor Color() const { return color_; }
   void SetColor(TColor value);
   bool ParentColor() const { return parentColor_; }
-  /// `true` restores the default colour.
+  /// `true` restores the default color.
   void SetParentColor(bool value);
 
  private:
@@ -76,7 +76,7 @@ class TScrollingWinControl : public TWinControl {
 
  protected:
   static constexpr int OnlySize = 255;  // only the size has changed
-  /// `state` is 0 for normal, 1 for minimised, 2 for maximised, or OnlySize.
+  /// `state` is 0 for normal, 1 for minimized, 2 for maximized, or OnlySize.
   virtual void Resizing(int) {}
   void CreateParams(TCreateParams& params) override;
   BridgeHandle CreateControlHandle() override;

@@ -124,7 +124,7 @@ bool SetWindowPlacement(BridgeHandle window, const TWindowPlacement& placement) 
   TControl* control = FindControl(window);
   if (!control) return false;
   TCustomForm* form = AsForm(control);
-  // A maximised form still fills its monitor. It takes these bounds when it is restored.
+  // A maximized form still fills its monitor. It takes these bounds when it is restored.
   if (form && form->WindowState() == wsMaximized) {
     form->SetRestoredBounds(placement.NormalPosition);
   } else {

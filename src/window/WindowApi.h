@@ -34,7 +34,7 @@ constexpr int SW_HIDE = 0, SW_SHOWNORMAL = 1, SW_SHOWMINIMIZED = 2, SW_SHOWMAXIM
 
 /// How a window is shown, and the bounds that it has or will return to.
 struct TWindowPlacement {
-  int ShowCommand = SW_SHOWNORMAL;  // hidden, normal, minimised or maximised
+  int ShowCommand = SW_SHOWNORMAL;  // hidden, normal, minimized or maximized
   TPoint MinPosition, MaxPosition;  // filled in by GetWindowPlacement, ignored by SetWindowPlacement
   TRect NormalPosition;
 };

@@ -282,7 +282,7 @@ TEST_F(WAVSample, FindsPeaks) {
   EXPECT_EQ(sample.GetMipMap(256, 1).Maxs[0], 16383);
 }
 
-TEST_F(WAVSample, ColoursBassAndTreble) {
+TEST_F(WAVSample, ColorsBassAndTreble) {
   // The left channel changes from bass to treble, and the right one from treble to silence.
   constexpr int half = 22050;
   TWAVSample sample(2, sfInt16, half);

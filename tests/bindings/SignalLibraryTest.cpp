@@ -158,7 +158,7 @@ TEST_F(SignalLibrary, TransformsForwardAndBack) {
 TEST_F(SignalLibrary, ComposesAndPremultipliesPixels) {
   Bytes white(8, 255), mixed(8);
   ippiAlphaCompC_8u_C4R(white.data(), 8, 100, white.data(), 8, 255, mixed.data(), 8, {2, 1}, ippAlphaOver);
-  EXPECT_EQ(mixed, white) << "equal colours stay the same with any alpha";
+  EXPECT_EQ(mixed, white) << "equal colors stay the same with any alpha";
   const Bytes red = {0, 0, 200, 255}, blue = {100, 0, 0, 255};
   ippiAlphaCompC_8u_C4R(red.data(), 4, 51, blue.data(), 4, 255, mixed.data(), 4, {1, 1}, ippAlphaOver);
   EXPECT_EQ(Bytes(mixed.begin(), mixed.begin() + 4), (Bytes{80, 0, 40, 255}));

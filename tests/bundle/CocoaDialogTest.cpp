@@ -162,5 +162,5 @@ TEST_F(CocoaDialog, DragsReachTheDropTargetUnderThePointer) {
   Cocoa.QNPrepareDrag(DropEffect::Move);
   EXPECT_EQ(DragDrop().DoDragDrop(&data, nullptr, nullptr, DropEffect::Move, &effect), DragDropped);
   EXPECT_EQ(effect, DropEffect::Move);
-  EXPECT_EQ(DragDrop().DoDragDrop(&data, nullptr, nullptr, DropEffect::Move, &effect), DragCancelled);
+  EXPECT_EQ(DragDrop().DoDragDrop(&data, nullptr, nullptr, DropEffect::Move, &effect), DragCanceled);
 }

@@ -56,7 +56,7 @@ TEST_F(CocoaDisplay, KeepsFloatingWindowsInFrontOfTheMainWindow) {
       << "some window managers hide utility windows while another program is active";
 }
 
-TEST_F(CocoaDisplay, RecognisesDoubleClicksByTimeAndPosition) {
+TEST_F(CocoaDisplay, RecognizesDoubleClicksByTimeAndPosition) {
   TestWindow window(app_, {100, 100, 300, 200});
   ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
   EventLog events(window.Window);

@@ -70,7 +70,7 @@ struct TestWindow {
   BridgeHandle Root;
 };
 
-/// A view that fills itself with one colour.
+/// A view that fills itself with one color.
 class ColorView {
  public:
   ColorView(BridgeHandle app, BridgeHandle parent, const TRect& frame, std::uint32_t color)

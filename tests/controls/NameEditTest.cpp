@@ -59,14 +59,14 @@ TEST_P(NameEditor, ChangesTheNameOnlyWhenAccepted) {
   EXPECT_EQ(name, u"Hall");
 }
 
-TEST_P(NameEditor, ChangesTheColourAndTheHistory) {
+TEST_P(NameEditor, ChangesTheColorAndTheHistory) {
   String name = u"Drums";
   TColor color = 0x3796FF;
   Use<TNameEditForm>(
       [&](TNameEditForm& dialog) {
-        Save(dialog, "name-colour");
+        Save(dialog, "name-color");
         Press(dialog, dialog.Color1Btn, 1);
-        EXPECT_NE(dialog.Color1Btn->Color(), 0x3796FF) << "a random colour";
+        EXPECT_NE(dialog.Color1Btn->Color(), 0x3796FF) << "a random color";
       },
       [&] { EXPECT_FALSE(EditNameColorDialog(200, 200, u"Name and colour", name, color)); });
   EXPECT_EQ(color, 0x3796FF);
@@ -74,7 +74,7 @@ TEST_P(NameEditor, ChangesTheColourAndTheHistory) {
   ColorHistory = {0x010203, 0x3796FF, 0x040506};
   Use<TNameEditForm>(
       [&](TNameEditForm& dialog) {
-        PressKey(&dialog, 99);  // F3: the last colour
+        PressKey(&dialog, 99);  // F3: the last color
         Return(dialog);
       },
       [&] { EXPECT_TRUE(EditNameColorDialog(200, 200, u"Name and colour", name, color)); });

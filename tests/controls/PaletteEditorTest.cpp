@@ -14,7 +14,7 @@ class PaletteEditor : public ScaledDialogTest {
     ScaledDialogTest::SetUp();
     ColorHistory = {0x3796FF, 0xFEB438, 0x10E0B0, 0x4E2FFF, 0};
   }
-  /// Returns the selected colour, or -1 if the user cancels.
+  /// Returns the selected color, or -1 if the user cancels.
   TColor Choose(TColor color, const std::function<void(TPaletteEditorForm&)>& use) {
     TColor result = -1;
     Use<TPaletteEditorForm>(use, [&] {
@@ -34,7 +34,7 @@ class PaletteEditor : public ScaledDialogTest {
 
 }  // namespace
 
-TEST_P(PaletteEditor, SelectsColoursWithTheMouse) {
+TEST_P(PaletteEditor, SelectsColorsWithTheMouse) {
   Choose(0x4E2FFF, [&](TPaletteEditorForm& dialog) { Save(dialog, "palette-safe"); });
   const TColor chosen = Choose(0x0000FF, [&](TPaletteEditorForm& dialog) {
     SetSwitches(dialog, false, false);
@@ -76,7 +76,7 @@ TEST_P(PaletteEditor, SelectsColoursWithTheMouse) {
   });
 }
 
-TEST_P(PaletteEditor, SelectsColoursByNumberCodeAndHistory) {
+TEST_P(PaletteEditor, SelectsColorsByNumberCodeAndHistory) {
   const auto type = [&](TPaletteEditorForm& dialog, TControl* control, int button, std::u32string_view text) {
     Use<TNameEditForm>(
         [&](TNameEditForm& name) {
@@ -103,7 +103,7 @@ TEST_P(PaletteEditor, SelectsColoursByNumberCodeAndHistory) {
     EXPECT_EQ(dialog.Current().Color, 0x808080) << "an empty slot";
     SetSwitches(dialog, true, true);
     PressKey(&dialog, MacKey::None, U'0');
-    EXPECT_EQ(dialog.Current().Color, 0x3796FF) << "the restrictions do not change a selected colour";
+    EXPECT_EQ(dialog.Current().Color, 0x3796FF) << "the restrictions do not change a selected color";
     Press(dialog, dialog.ColorPanel);
     EXPECT_LE(dialog.Current().Sat, 0.5);
     PressKey(&dialog, MacKey::None, U'0');
@@ -133,7 +133,7 @@ TEST_P(PaletteEditor, StepsFromOneSnappedValueToTheNext) {
   });
 }
 
-TEST_P(PaletteEditor, StepsPrimaryColoursToTheNextAllowedValue) {
+TEST_P(PaletteEditor, StepsPrimaryColorsToTheNextAllowedValue) {
   Choose(0x565148, [&](TPaletteEditorForm& dialog) {
     SetSwitches(dialog, true, true);
     for (const std::size_t index : {3, 4, 5}) {
@@ -149,7 +149,7 @@ TEST_P(PaletteEditor, StepsPrimaryColoursToTheNextAllowedValue) {
 
 INSTANTIATE_TEST_SUITE_P(Scales, PaletteEditor, ::testing::Values(96, 144, 192));
 
-TEST(HueField, ConvertsBetweenPositionsAndColours) {
+TEST(HueField, ConvertsBetweenPositionsAndColors) {
   for (const TPickerMode mode : {HueCircle, HueBox}) {
     for (const bool snap : {false, true}) {
       const THueField field{mode, 256, 256, 6, 1, snap, false};
@@ -179,12 +179,12 @@ TEST(PickedColor, SnappingIsIdempotent) {
       EXPECT_NEAR(once.Hue, twice.Hue, 1e-5) << i;
     }
   }
-  TPickedColor grey = TPickedColor::Of(0x808080);
-  grey.Snap(true);
-  EXPECT_FLOAT_EQ(grey.Sat, 1 / 6.f);
+  TPickedColor gray = TPickedColor::Of(0x808080);
+  gray.Snap(true);
+  EXPECT_FLOAT_EQ(gray.Sat, 1 / 6.f);
 }
 
-TEST(PickedColor, FindsTheNameOfTheMostSimilarColour) {
+TEST(PickedColor, FindsTheNameOfTheMostSimilarColor) {
   EXPECT_EQ(NearestColorName(0x0000FF), u"Red");
   EXPECT_EQ(NearestColorName(0x010203), u"Black");
   EXPECT_EQ(NearestColorName(0xFFFFFF), u"White");

@@ -108,7 +108,7 @@ TEST(Kernels, MatrixAppliesStepsAndCrossGains) {
   EXPECT_TRUE(CopyStereoMatrix(source.data(), dest.data(), 2, {1, 1, 0, 0, 0, 0, 0, -0.0f}));
 }
 
-TEST(Kernels, PanLawsAgreeAtTheCentre) {
+TEST(Kernels, PanLawsAgreeAtTheCenter) {
   struct Case {
     int Law;
     float Pan, Volume, Left, Right;

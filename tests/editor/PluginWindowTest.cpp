@@ -89,7 +89,7 @@ TEST_F(PluginWindow, ClosesTheEditorWhileRolledUp) {
   EXPECT_EQ(Editor().Opened, 2);
 }
 
-TEST_F(PluginWindow, RemembersItsPositionWhenRolledUpOrMaximised) {
+TEST_F(PluginWindow, RemembersItsPositionWhenRolledUpOrMaximized) {
   module_.Limits = {200, 100, INT_MAX, INT_MAX};
   TWrapperPluginForm& form = Open();
   form.SetBounds(100, 150, form.Width(), form.Height());
@@ -134,7 +134,7 @@ TEST_F(PluginWindow, FillsTheScreenIfTheEditorCan) {
   EXPECT_EQ(SizeOf(form), size);
 }
 
-TEST_F(PluginWindow, IsMaximisedForAnEditorFromALargerScreen) {
+TEST_F(PluginWindow, IsMaximizedForAnEditorFromALargerScreen) {
   module_.Limits = {200, 100, INT_MAX, INT_MAX};
   Editor().Size = {5000, 3000};
   TWrapperPluginForm& form = Open();

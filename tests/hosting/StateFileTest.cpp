@@ -138,7 +138,7 @@ TEST_F(StateFile, LimitsSampleSettings) {
   const auto settings = [](TEventsHandler_Write& events, TStream& file) {
     events.WriteText(199, u"11.5.5");
     std::vector<std::byte> stored(168);
-    stored[80] = std::byte{1};   // normalised
+    stored[80] = std::byte{1};   // normalized
     stored[108] = std::byte{1};  // a stretch mode with its old number
     events.WriteData(215, stored);
     const std::pair<int, int> words[] = {{71, 5000}, {83, 1000}, {75, 7}};

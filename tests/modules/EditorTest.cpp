@@ -80,11 +80,11 @@ TEST_P(Editor, OpensAtFullSize) {
     const auto isPainted = [&] {
       plugin->Idle();
       editor.RefreshBounds();
-      std::set<std::uint32_t> colours;
+      std::set<std::uint32_t> colors;
       for (int x = 0; x < editor.Width; x += 16) {
-        for (int y = 0; y < editor.Height; y += 16) colours.insert(ScreenPixel(20 + x, 20 + y));
+        for (int y = 0; y < editor.Height; y += 16) colors.insert(ScreenPixel(20 + x, 20 + y));
       }
-      return editor.Width == expected.Width && editor.Height == expected.Height && colours.size() > 3;
+      return editor.Width == expected.Width && editor.Height == expected.Height && colors.size() > 3;
     };
     EXPECT_TRUE(RunUntil(isPainted)) << editor.Width << " x " << editor.Height;
     int width = 200, height = 150;  // smaller than the editor can become

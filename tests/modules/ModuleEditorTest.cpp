@@ -30,7 +30,7 @@ TEST_F(ModuleEditor, ReopensWhereItWasClosed) {
   module_->ShowEditor(EditorMode::Toggle, 0, {.Anchor = 7});
   ASSERT_TRUE(FakeWindow::Last);
   EXPECT_TRUE(module_->FormCallback().IsOpen());
-  EXPECT_EQ(FakeWindow::Last->Neighbour, 7u);
+  EXPECT_EQ(FakeWindow::Last->Neighbor, 7u);
   EXPECT_EQ(FakeWindow::Last->Sheet, 2);
   FakeWindow::Last->SetBounds({200, 100, 500, 300});
   module_->ShowEditor(EditorMode::Toggle);

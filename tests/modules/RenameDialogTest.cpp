@@ -20,13 +20,13 @@ class RenameDialog : public DialogTest {};
 
 }  // namespace
 
-TEST_F(RenameDialog, ReturnsNameAndColourToThePlugin) {
+TEST_F(RenameDialog, ReturnsNameAndColorToThePlugin) {
   Plug plug;
   test::HostedPlugin hosted(plug);
   TVanticPlugHost* host = hosted.Module.HostOfHosted;
   ASSERT_NE(host, nullptr);
   char name[256] = "Kick \xC3\xA9";
-  std::uint32_t colour = 0x3796FF;
+  std::uint32_t color = 0x3796FF;
   const auto ask = [&](std::uint32_t* color) { return host->ShowRenameDialog(100, 100, "Rename", name, color); };
   Use<TNameEditForm>(
       [&](TNameEditForm& dialog) {
@@ -36,15 +36,15 @@ TEST_F(RenameDialog, ReturnsNameAndColourToThePlugin) {
         dialog.SetNameColor(0x112233);
         dialog.SetModalResult(mrOk);
       },
-      [&] { EXPECT_EQ(ask(&colour), -1); });
+      [&] { EXPECT_EQ(ask(&color), -1); });
   EXPECT_EQ(std::string(name).size(), 254u) << "as many whole characters as fit";
-  EXPECT_EQ(colour, 0x112233u);
+  EXPECT_EQ(color, 0x112233u);
 
-  colour = UINT32_MAX;
-  for (std::uint32_t* none : {&colour, static_cast<std::uint32_t*>(nullptr)}) {
+  color = UINT32_MAX;
+  for (std::uint32_t* none : {&color, static_cast<std::uint32_t*>(nullptr)}) {
     Use<TNameEditForm>([&](TNameEditForm& dialog) { EXPECT_FALSE(dialog.Color1Btn->Visible()); },
                        [&] { EXPECT_EQ(ask(none), 0); });
   }
-  EXPECT_EQ(colour, UINT32_MAX);
-  std::thread([&] { EXPECT_EQ(ask(&colour), 0) << "only on the main thread"; }).join();
+  EXPECT_EQ(color, UINT32_MAX);
+  std::thread([&] { EXPECT_EQ(ask(&color), 0) << "only on the main thread"; }).join();
 }

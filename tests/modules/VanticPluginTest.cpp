@@ -292,7 +292,7 @@ TEST(VanticPlugin, SendsNotesThroughVoiceOutputs) {
   ASSERT_EQ(tone.Host.VoiceStarts.size(), 1u);
   EXPECT_EQ(tone.Host.VoiceStarts[0].Note, 69);
   EXPECT_EQ(tone.Host.VoiceStarts[0].Velocity, 64);
-  EXPECT_EQ(tone.Host.VoiceStarts[0].Colour, 3);
+  EXPECT_EQ(tone.Host.VoiceStarts[0].Color, 3);
   tone.Plugin->NoteOff({.Key = 69, .Channel = 3});
   EXPECT_EQ(tone.Host.VoiceReleases, 1);
 }

@@ -57,7 +57,7 @@ TEST(Files, IgnoresLetterCaseButPrefersExactNames) {
   EXPECT_EQ(Read(folder.File(u"Presets/Lead.ovs")), "two");
 }
 
-TEST(Files, RecognisesPathsThatDependOnTheProcess) {
+TEST(Files, RecognizesPathsThatDependOnTheProcess) {
   const TemporaryFolder folder;
   std::filesystem::create_symlink("/proc/self", folder.Path() / "process");
   Write(folder.File(u"helper.so"));

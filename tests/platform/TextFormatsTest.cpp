@@ -109,7 +109,7 @@ TEST(SnapRect, SnapsToTheNearestEdge) {
   SnapRectToRect(moved, moved, {0, 10, 100, 200}, dx, dy);
   EXPECT_EQ(moved, (TRect{100, 10, 150, 60}));
   EXPECT_EQ(dx, 4);
-  // A neighbour at a distance of 5 is further away, and has no effect.
+  // A neighbor at a distance of 5 is further away, and has no effect.
   SnapRectToRect(moved, {104, 13, 154, 63}, {159, 0, 300, 200}, dx, dy);
   EXPECT_EQ(moved.Left, 100);
 }

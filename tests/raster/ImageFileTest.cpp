@@ -19,7 +19,7 @@ void Put(Bytes& bytes, std::uint64_t value, int size) {
   for (; size > 0; --size, value >>= 8) bytes.push_back(static_cast<std::uint8_t>(value));
 }
 
-/// Returns a BMP file with a 40-byte header. `rest` contains masks, colour table and pixels.
+/// Returns a BMP file with a 40-byte header. `rest` contains masks, color table and pixels.
 Bytes Bmp(std::int32_t width, std::int32_t height, int depth, int compression, const Bytes& rest, int colors = 0,
           std::uint32_t offset = 0) {
   Bytes file = {'B', 'M'};
@@ -38,8 +38,8 @@ Bytes Bmp(std::int32_t width, std::int32_t height, int depth, int compression, c
   return file;
 }
 
-/// Returns a colour table in which index i is a grey of i * 16.
-Bytes GreyTable(int count) {
+/// Returns a color table in which index i is a gray of i * 16.
+Bytes GrayTable(int count) {
   Bytes table;
   for (int i = 0; i < count; ++i) Put(table, static_cast<std::uint32_t>(i * 16 & 0xFF) * 0x010101, 4);
   return table;
@@ -97,14 +97,14 @@ TEST_F(ImageFile, ReadsBmpDepthsAndMasks) {
     Bytes File;
     TPixel First;
   };
-  Bytes manyColors = GreyTable(300);  // the table keeps only 256; the header says where the pixels start
+  Bytes manyColors = GrayTable(300);  // the table keeps only 256; the header says where the pixels start
   const Case cases[] = {
       {"15 bits", Bmp(1, 1, 16, 0, {0x00, 0x7C, 0, 0}), 0xFF0000},
       {"565 masks", Bmp(1, 1, 16, 3, {0x00, 0xF8, 0, 0, 0xE0, 7, 0, 0, 0x1F, 0, 0, 0, 0xE0, 7, 0, 0}), 0x00FF00},
       {"red lowest", Bmp(1, 1, 32, 3, {0xFF, 0, 0, 0, 0, 0xFF, 0, 0, 0, 0, 0xFF, 0, 1, 2, 3, 0}), 0x010203},
-      {"4 bits", Bmp(2, 1, 4, 0, GreyTable(16) + Bytes{0x31, 0, 0, 0}), 0x303030},
+      {"4 bits", Bmp(2, 1, 4, 0, GrayTable(16) + Bytes{0x31, 0, 0, 0}), 0x303030},
       {"1 bit", Bmp(8, 1, 1, 0, Bytes{0, 0, 0, 0, 9, 8, 7, 0} + Bytes{0x80, 0, 0, 0}), 0x070809},
-      {"300 colours", Bmp(1, 1, 8, 0, manyColors + Bytes{2, 0, 0, 0}, 300, 14 + 40 + 1200), 0x202020}};
+      {"300 colors", Bmp(1, 1, 8, 0, manyColors + Bytes{2, 0, 0, 0}, 300, 14 + 40 + 1200), 0x202020}};
   for (const Case& c : cases) {
     Load(u"a.bmp", c.File);
     EXPECT_EQ(Color(0, 0), c.First) << c.What;
@@ -113,7 +113,7 @@ TEST_F(ImageFile, ReadsBmpDepthsAndMasks) {
 
 TEST_F(ImageFile, ExpandsRunLengthsFromTheBottomRow) {
   const Bytes runs = {3, 5, 1, 7, 0, 0, 0, 4, 1, 2, 3, 4, 0, 1};
-  Load(u"a.bmp", Bmp(4, 2, 8, 1, GreyTable(256) + runs));
+  Load(u"a.bmp", Bmp(4, 2, 8, 1, GrayTable(256) + runs));
   const int top[] = {1, 2, 3, 4}, bottom[] = {5, 5, 5, 7};
   for (int x = 0; x < 4; ++x) {
     EXPECT_EQ(Color(x, 0), top[x] * 0x101010u);
@@ -121,7 +121,7 @@ TEST_F(ImageFile, ExpandsRunLengthsFromTheBottomRow) {
   }
   Bytes tooLong = runs;
   tooLong[0] = 0xFF;
-  Load(u"a.bmp", Bmp(4, 2, 8, 1, GreyTable(256) + tooLong));
+  Load(u"a.bmp", Bmp(4, 2, 8, 1, GrayTable(256) + tooLong));
   EXPECT_EQ(Color(3, 1), 0x505050u);
 }
 
@@ -232,13 +232,13 @@ TEST_F(ImageFile, LoadsJpegFiles) {
   EXPECT_GT(bitmap->ScanLine(2)[4 * 2], 240);
   EXPECT_GT(bitmap->ScanLine(2)[4 * 13 + 2], 240);
 
-  Owned<TJPEGImage> grey(New<TJPEGImage>());
-  grey->LoadFromFile(ToUtf16(SourceDir() + "/tests/raster/images/grey.jpg"));
-  EXPECT_TRUE(grey->Grayscale());
+  Owned<TJPEGImage> gray(New<TJPEGImage>());
+  gray->LoadFromFile(ToUtf16(SourceDir() + "/tests/raster/images/grey.jpg"));
+  EXPECT_TRUE(gray->Grayscale());
   TMemoryStream saved;
-  grey->SaveToStream(saved);
+  gray->SaveToStream(saved);
   EXPECT_EQ(saved.Size(), 335);
-  EXPECT_THROW(grey->SetWidth(3), EInvalidGraphicOperation);
+  EXPECT_THROW(gray->SetWidth(3), EInvalidGraphicOperation);
   TPicture::UnregisterGraphicClass(TJPEGImage::Info);
 }
 

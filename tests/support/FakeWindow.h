@@ -14,7 +14,7 @@ class FakeWindow final : public TPluginWindow {
   Bounds Place{0, 0, 300, 200};
   bool Visible = false;
   int Sheet = 0;
-  TViewHandle Neighbour = 0;
+  TViewHandle Neighbor = 0;
   String PresetName;
 
   FakeWindow() { Last = this; }
@@ -37,7 +37,7 @@ class FakeWindow final : public TPluginWindow {
   Bounds GetBounds() const override { return Place; }
   std::pair<int, int> GetPosition() const override { return {Place.Left, Place.Top}; }
   void SetBounds(const Bounds& bounds) override { Place = bounds; }
-  void PlaceNextTo(TViewHandle anchor) override { Neighbour = anchor; }
+  void PlaceNextTo(TViewHandle anchor) override { Neighbor = anchor; }
   void SetCaption(StringView) override {}
   void FitToEditor() override {}
   void SetPresetName(StringView name) override { PresetName = name; }

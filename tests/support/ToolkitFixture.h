@@ -47,7 +47,7 @@ class ToolkitTest : public WindowTest {
     if (Form) Form->Update();
   }
 
-  /// Returns the host's colour at a point.
+  /// Returns the host's color at a point.
   TPixel PixelAt(int x, int y) {
     const auto image = TDIB::CreateDIB(Host->Width(), Host->Height());
     PaintHostToDIB(Host, *image, 0, 0);

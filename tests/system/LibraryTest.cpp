@@ -45,7 +45,7 @@ TEST(Library, CanBeUnloadedAfterItsLastInstance) {
   }
 }
 
-/// All other libraries are loaded by name: the host provides them, and the licences of some forbid linking.
+/// All other libraries are loaded by name: the host provides them, and the licenses of some forbid linking.
 TEST(Library, LinksOnlySystemLibrariesAndLibpng) {
   void* const library = ::dlopen((PluginsDir() + "/Effects/Meshlo/Meshlo_x64.dylib").c_str(), RTLD_NOW | RTLD_LOCAL);
   ASSERT_NE(library, nullptr) << ::dlerror();

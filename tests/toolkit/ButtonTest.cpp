@@ -34,7 +34,7 @@ class Buttons : public ToolkitTest {
   int Clicks = 0;
 };
 
-/// Returns four images of 16 x 16 side by side, each in a different colour.
+/// Returns four images of 16 x 16 side by side, each in a different color.
 Owned<TDIBmp> Strip() {
   Owned<TDIBmp> strip(New<TDIBmp>());
   strip->SetSize(64, 16, 32);

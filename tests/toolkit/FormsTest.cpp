@@ -110,7 +110,7 @@ TEST_F(Forms, KeepTheirStateWhenTheScaleChanges) {
   form_->Show();
   form_->SetMaximized(true);
   const TRect maximized = form_->BoundsRect();
-  EXPECT_EQ(child->Left(), 9) << "a maximised form has no frame";
+  EXPECT_EQ(child->Left(), 9) << "a maximized form has no frame";
   form_->ScaleBy(2, 1);
   EXPECT_EQ(form_->BoundsRect(), maximized);
   form_->SetMaximized(false);

@@ -9,7 +9,7 @@ using namespace meshlo::testing;
 
 class MenuDisplay : public Displayed<MenuTest> {
  protected:
-  /// Returns whether the left edge of the item gets this colour.
+  /// Returns whether the left edge of the item gets this color.
   static bool Shows(TQuickPopupMenuWindow* window, int index, TColor32 color) {
     const TRect rect = window->ItemRectOnScreen(index);
     return RunUntil([&] { return ScreenPixel(rect.Left + 1, rect.Top + 2) == ExchangeRedBlue(color); });

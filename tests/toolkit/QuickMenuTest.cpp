@@ -675,7 +675,7 @@ TEST_F(QuickMenus, ScaleWithTheDisplay) {
   EXPECT_EQ(prop.TextColor, 0xFFFFFFu);
 }
 
-TEST_F(QuickMenus, HaveReadableTextsInAllColours) {
+TEST_F(QuickMenus, HaveReadableTextsInAllColors) {
   const auto check = [](const TQuickMenuProp& prop, TColor32 color) {
     EXPECT_GE(ContrastRatio(prop.TextColor, prop.BackgroundColor), 4.5) << std::hex << color;
     EXPECT_GE(ContrastRatio(prop.HighlightTextColor, prop.HighlightColor), 4.5) << std::hex << color;

@@ -19,7 +19,7 @@ namespace {
 
 constexpr TPixel Red = 0xFFFF0000, Green = 0xFF00FF00, Blue = 0xFF0000FF;
 
-/// Fills itself with a colour, and records the parts that are painted.
+/// Fills itself with a color, and records the parts that are painted.
 template <class Base>
 class TFilled : public Base {
  public:

@@ -100,7 +100,7 @@ TEST_F(Scroller, TheKnobFollowsTheMouse) {
   Drag(90);
   EXPECT_EQ(bar->Position(), 33.25);
 
-  Press(150);  // beside the knob, whose centre jumps to the mouse
+  Press(150);  // beside the knob, whose center jumps to the mouse
   Release(150);
   EXPECT_EQ(bar->Position(), 100);
   bar->SetOptions(bar->Options() | nbSlideKnobOnly);

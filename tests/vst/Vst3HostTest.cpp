@@ -41,8 +41,8 @@ class Vst3Host : public testing::Test {
       if (item == 1) throw Exception("Nothing to reset");
     }
     std::int32_t GetChannelValue(int kind, int send) override {
-      constexpr int colour = 2, pan = 7, sendLevel = 10;
-      return kind == colour      ? 0x332211
+      constexpr int color = 2, pan = 7, sendLevel = 10;
+      return kind == color       ? 0x332211
              : kind == pan       ? std::bit_cast<std::int32_t>(-1.0f)
              : kind == sendLevel ? send
                                  : MuteSolo;
@@ -362,7 +362,7 @@ TEST_F(Vst3Host, ReadsAndChangesTheMixerChannel) {
   EXPECT_EQ(number, 2);
   EXPECT_EQ(channel->getContextInfoValue(number, "color"), vst3::kResultOk);
   EXPECT_EQ(number, 0x332211);
-  EXPECT_EQ(probe_->ChannelColour, 0x112233);  // VST 3 exchanges red and blue
+  EXPECT_EQ(probe_->ChannelColor, 0x112233);  // VST 3 exchanges red and blue
 }
 
 TEST(Vst3AttributeList, CutsTextToTheSizeOfTheBuffer) {

@@ -132,7 +132,7 @@ TEST_F(ApplicationEvents, CallTheirHandlers) {
 
 class ApplicationObject : public WindowTest {};
 
-TEST_F(ApplicationObject, MinimisesAndRestoresAllWindows) {
+TEST_F(ApplicationObject, MinimizesAndRestoresAllWindows) {
   struct Listener {
     int Restored = 0;
     void Restore(TObject*) { ++Restored; }
@@ -143,7 +143,7 @@ TEST_F(ApplicationObject, MinimisesAndRestoresAllWindows) {
   const auto shown = [](const TForm* form) { return ObjectGetPropBool(form->NativeWindow(), WindowProp::Visible); };
   const auto state = [main] { return ObjectGetPropInt(main->NativeWindow(), WindowProp::State); };
   Application->Minimize();
-  EXPECT_EQ(state(), WindowState::Minimised);
+  EXPECT_EQ(state(), WindowState::Minimized);
   EXPECT_FALSE(shown(palette));
   EXPECT_EQ(listener.Restored, 0);
   Application->Restore();

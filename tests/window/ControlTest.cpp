@@ -266,7 +266,7 @@ TEST_F(Controls, ConstraintsAdjustEachOtherAndLimitTheSize) {
   EXPECT_EQ(probe_->Width(), 50);
 }
 
-TEST_F(Controls, ScalingKeepsNeighboursAdjacent) {
+TEST_F(Controls, ScalingKeepsNeighborsAdjacent) {
   auto* control = New<TControl>(form_);
   control->SetBounds(5, 0, 11, 9);
   control->ChangeScale(2, 1);
@@ -280,7 +280,7 @@ TEST_F(Controls, ScalingKeepsNeighboursAdjacent) {
   EXPECT_EQ(control->Constraints.MaxWidth(), 10);
 }
 
-TEST_F(Controls, ChildrenUseTheParentsColourUntilTheyHaveTheirOwn) {
+TEST_F(Controls, ChildrenUseTheParentsColorUntilTheyHaveTheirOwn) {
   form_->SetColor(0x112233);
   EXPECT_EQ(probe_->Color(), 0x112233);
   EXPECT_TRUE(probe_->ParentColor());

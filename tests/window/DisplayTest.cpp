@@ -151,7 +151,7 @@ TEST_F(DisplayedForm, CanBeShownClickedTypedIntoAndCaptured) {
     return 0xFF000000 | ScreenPixel(at.X, at.Y);
   };
   EXPECT_TRUE(RunUntil([&] { return pixel(form->Button, 10, 10) == Up; }));
-  EXPECT_EQ(pixel(form, 2, 2), 0xFFB4BEC8) << "the form's own colour, red in the low byte";
+  EXPECT_EQ(pixel(form, 2, 2), 0xFFB4BEC8) << "the form's own color, red in the low byte";
   EXPECT_EQ(pixel(form->Sheet, 2, 2), Paper);
 
   const auto inForm = [&](TControl* control) { return form->ScreenToClient(control->ClientToScreen({10, 10})); };

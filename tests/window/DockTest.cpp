@@ -240,7 +240,7 @@ TEST_F(Docking, HandlersMayUndockAndFreeControls) {
   B()->OnResize = On<&Killer::Float>(&floater);
   C()->ManualDock(site_);
   B()->OnResize = nullptr;
-  EXPECT_EQ(Places(), (Texts{"a 0,12 196x188", "c 200,12 100x188"})) << "its neighbour takes its space";
+  EXPECT_EQ(Places(), (Texts{"a 0,12 196x188", "c 200,12 100x188"})) << "its neighbor takes its space";
   C()->OnResize = On<&Killer::Kill>(&killer);
   site_->SetBounds(0, 0, 350, 200);
   controls_.erase(controls_.begin());

@@ -102,7 +102,7 @@ TEST_F(Dragging, TargetsReceiveTheDragAndTheControl) {
   EXPECT_EQ(Screen->Cursor(), crDefault);
 }
 
-TEST_F(Dragging, CancelledAndRejectedDragsDropNothing) {
+TEST_F(Dragging, CanceledAndRejectedDragsDropNothing) {
   const auto dragToFirst = [&] {
     Seen.clear();
     Mouse(form_, MouseAction::Down, 10, 10);

@@ -439,7 +439,7 @@ TEST_F(Forms, CanChangeTheirBorderWhileShown) {
   dialog->SetBorderStyle(bsSizeable);
   EXPECT_NE(dialog->NativeWindow(), before);
   EXPECT_EQ(ObjectGetPropInt(dialog->NativeWindow(), WindowProp::Style),
-            WindowStyle::Titled | WindowStyle::Closable | WindowStyle::Minimisable | WindowStyle::Resizable);
+            WindowStyle::Titled | WindowStyle::Closable | WindowStyle::Minimizable | WindowStyle::Resizable);
   EXPECT_TRUE(dialog->Showing() && dialog->First->Showing());
   EXPECT_TRUE(ObjectGetPropBool(dialog->NativeWindow(), WindowProp::Visible));
 }
@@ -464,7 +464,7 @@ TEST_F(Forms, CopyTheAppearanceOfAnAdoptedWindow) {
   EXPECT_EQ(FindControl(dialog->Handle()), dialog);
 }
 
-TEST_F(Forms, CanBeMaximisedAndRestored) {
+TEST_F(Forms, CanBeMaximizedAndRestored) {
   auto* dialog = New<TDialog>(nullptr);
   dialog->SetPosition(poDesigned);
   dialog->Show();
@@ -500,7 +500,7 @@ TEST_F(Forms, CanRestoreAStoredPlacement) {
   EXPECT_FALSE(GetWindowPlacement(nullptr, kept));
 }
 
-TEST_F(Forms, StayMaximisedWhenTheWindowIsRecreated) {
+TEST_F(Forms, StayMaximizedWhenTheWindowIsRecreated) {
   TForm* form = New<TForm>(nullptr);
   form->SetBounds(30, 40, 150, 90);
   form->SetWindowState(wsMaximized);  // before the window is created

@@ -28,7 +28,7 @@ TPixel Sum(const TDIB& image) {
   return sum;
 }
 
-/// A small image with many colours.
+/// A small image with many colors.
 Owned<TDIB> Sample(int depth) {
   auto image = TDIB::CreateDIB(13, 7, depth);
   for (int y = 0; y < 7; ++y) {

@@ -56,7 +56,7 @@ TMemoryStream ImageListFile() {
 TEST(Bitmap, KeepsItsPixelsWhenSizeAndFormatChange) {
   Owned<TBitmap> bitmap = Filled(4, 4, Red), other(New<TBitmap>());
   bitmap->GetCanvas()->SetPixel(2, 1, Black);
-  bitmap->SetTransparent(true);  // the colour at the bottom left becomes transparent
+  bitmap->SetTransparent(true);  // the color at the bottom left becomes transparent
   other->Assign(bitmap.get());
   bitmap->ScanLine(0)[0] = 0x80;
   EXPECT_EQ(bitmap->GetTransparentColor(), Red);

@@ -304,7 +304,7 @@ TEST_F(SelfDrawn, MouseEventsUseClientCoordinates) {
   } listener;
   knob->OnClick = On<&Listener::Click>(&listener);
   knob->Perform(WM_CANCELMODE);
-  EXPECT_EQ(listener.Clicks, 0) << "the press was cancelled";
+  EXPECT_EQ(listener.Clicks, 0) << "the press was canceled";
   Mouse(form, MouseAction::Up, 61, 52);
   Click(form, 48, 48);
   EXPECT_EQ(listener.Clicks, 1);

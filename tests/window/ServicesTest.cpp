@@ -412,7 +412,7 @@ TEST_F(WindowServices, DraggedFilesAreWrittenBeforeTheDrop) {
       Log += "write ";
       go = Allow;
     }
-    void After(TObject*, TDragResult result) { Log += result == drCancel ? "cancelled " : "dropped "; }
+    void After(TObject*, TDragResult result) { Log += result == drCancel ? "canceled " : "dropped "; }
   } listener;
   Owned<TDropFileSource> source(New<TDropFileSource>(nullptr));
   source->DragTypes = DropEffect::Copy | DropEffect::Link;
@@ -428,10 +428,10 @@ TEST_F(WindowServices, DraggedFilesAreWrittenBeforeTheDrop) {
   EXPECT_EQ(drag(DropEffect::Link), drDropLink);
   EXPECT_EQ(listener.Log, "over write dropped ");
   EXPECT_EQ(drag(DropEffect::None), drCancel);
-  EXPECT_EQ(listener.Log, "over cancelled ");
+  EXPECT_EQ(listener.Log, "over canceled ");
   listener.Allow = false;
   EXPECT_EQ(drag(DropEffect::Link), drCancel);
-  EXPECT_EQ(listener.Log, "over write cancelled ");
+  EXPECT_EQ(listener.Log, "over write canceled ");
   EXPECT_EQ(GlobalState().DragDropActive, 0);
 }
 

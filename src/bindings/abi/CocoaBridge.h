@@ -197,7 +197,7 @@ constexpr int FrameChanged = 1002;
 constexpr int ResizeProposed = 1003;  // BridgeRect, which the handler may correct
 constexpr int FocusChanged = 1004;
 constexpr int KeyChanged = 1005;    // became or ceased to be the key window
-constexpr int StateChanged = 1006;  // minimised or restored
+constexpr int StateChanged = 1006;  // minimized or restored
 constexpr int Mouse = 1007;         // BridgeMouse; result 1 means consumed
 constexpr int DragBegan = 1008;     // the user moves the window
 constexpr int DragEnded = 1009;
@@ -243,7 +243,7 @@ namespace MouseAction {
 constexpr std::int64_t Down = 0, Up = 1, Move = 2, Wheel = 3;
 }
 namespace EventPhase {
-constexpr std::int32_t None = 0, Began = 1, Changed = 4, Ended = 8, Cancelled = 0x10, MayBegin = 0x20;
+constexpr std::int32_t None = 0, Began = 1, Changed = 4, Ended = 8, Canceled = 0x10, MayBegin = 0x20;
 }
 
 struct BridgeMouse {
@@ -354,19 +354,19 @@ struct BridgeKeyEquivalent {
 static_assert(sizeof(BridgeKeyEquivalent) == 24);
 
 namespace WindowStyle {
-constexpr std::int64_t Titled = 1, Closable = 2, Minimisable = 4, Resizable = 8, Tool = 0x20;
+constexpr std::int64_t Titled = 1, Closable = 2, Minimizable = 4, Resizable = 8, Tool = 0x20;
 }
 /// The levels of windows that stay on top.
 namespace WindowLevel {
 constexpr int Floating = 0, Menu = 1, HiddenWhenInactive = 2;
 }
 namespace WindowState {
-constexpr int Normal = 0, Minimised = 1, Maximised = 2;
+constexpr int Normal = 0, Minimized = 1, Maximized = 2;
 }
 
 /// The values that QNWindowHitTest returns for points on the window's frame. Elsewhere, it returns other values.
 namespace FramePart {
-constexpr std::int64_t None = -1, Close = 0, Minimise = 1, Zoom = 2, Menu = 3, Help = 4;
+constexpr std::int64_t None = -1, Close = 0, Minimize = 1, Zoom = 2, Menu = 3, Help = 4;
 }
 
 namespace AlertType {
@@ -573,7 +573,7 @@ struct BridgeInput {
   X(QNSendInput, std::int64_t(BridgeHandle window, const BridgeInput* input)) \
   X(QNSendDrag, void(BridgeHandle window, BridgeDrag* event)) \
   /* Prepared results for the next alerts, panels, menus and drags, which then do not appear. Without files, a panel */ \
-  /* is cancelled. If no item has the caption, a menu is dismissed. */ \
+  /* is canceled. If no item has the caption, a menu is dismissed. */ \
   X(QNPrepareAlert, void(std::int64_t answer)) \
   X(QNPreparePanel, void(BridgeArray* files, std::int64_t typeIndex)) \
   X(QNPrepareMenu, void(BridgeString* caption)) \

@@ -18,7 +18,7 @@ class IDropTarget {
   virtual std::int32_t Drop(const BridgeDragData& data, BridgePoint position, std::int32_t allowed) = 0;
 };
 
-enum DragStatus : std::int32_t { DragDropped = 0x40100, DragCancelled = 0x40101 };
+enum DragStatus : std::int32_t { DragDropped = 0x40100, DragCanceled = 0x40101 };
 
 // The entries, as MESHLO_ENTRY(name, result, arguments). A view has at most one target, which belongs to the caller.
 // ProcessDragOver and ProcessDragDrop pass a drag event to the target of `view`, and write the result into the event.

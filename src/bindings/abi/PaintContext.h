@@ -11,7 +11,7 @@ enum class PixelOrder : std::int32_t {
   Gray = 2,  // one byte
 };
 
-/// The pixels of a view while it paints. Colours are premultiplied by alpha. The record owns nothing.
+/// The pixels of a view while it paints. Colors are premultiplied by alpha. The record owns nothing.
 struct TPaintContext {
   void* Pixels = nullptr;  // address of the view's top left corner
   std::int32_t Width = 0;

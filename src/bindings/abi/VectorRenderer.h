@@ -11,7 +11,7 @@ enum VectorBlendMode : int {
   VectorBlendOverlay = 16,
   VectorBlendHardLight = 21,
   VectorBlendNormal = 28,
-  VectorBlendReplace = 0x81,  // replaces colour and alpha
+  VectorBlendReplace = 0x81,  // replaces color and alpha
 };
 
 enum VectorLineCap : int { VectorCapButt = 0, VectorCapSquare = 1, VectorCapRound = 2 };
@@ -26,7 +26,7 @@ enum VectorPathMode : int {
 };
 
 /// Draws anti-aliased shapes into borrowed 32-bit pixels with premultiplied alpha. Coordinates are pixels with y
-/// pointing down, angles are radians. Colours have red in the lowest byte and a straight alpha in the highest. One
+/// pointing down, angles are radians. Colors have red in the lowest byte and a straight alpha in the highest. One
 /// thread at a time.
 class VectorRenderer {
  public:
@@ -54,7 +54,7 @@ class VectorRenderer {
   virtual void SetLineColor(std::uint32_t color) = 0;
   virtual void NoFill() = 0;
   virtual void NoLine() = 0;
-  /// A line centred on the path: the same as SetStrokeWidths(width / 2, width).
+  /// A line centered on the path: the same as SetStrokeWidths(width / 2, width).
   virtual void SetLineWidth(double width) = 0;
   /// A band along a closed path. It begins `outer` pixels outside the path, and is `width` pixels wide towards the
   /// inside. A negative width covers the whole inside.
@@ -62,8 +62,8 @@ class VectorRenderer {
   virtual void SetLineCap(int cap) = 0;
   virtual void SetLineJoin(int join) = 0;
 
-  /// Sets the colours for the gradients of a paint: 256 entries of red, green, blue and alpha. Each value is 128 times
-  /// the colour's byte (0 to 32640).
+  /// Sets the colors for the gradients of a paint: 256 entries of red, green, blue and alpha. Each value is 128 times
+  /// the color's byte (0 to 32640).
   virtual void SetColorTable(int paint, const std::uint16_t* entries) = 0;
   // A gradient uses the transform at the time when it is set.
   virtual void SetLinearGradient(double x1, double y1, double x2, double y2, int paint) = 0;

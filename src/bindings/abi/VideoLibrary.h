@@ -65,7 +65,7 @@ static_assert(offsetof(CVVideoInfo, Duration) == 8 && offsetof(CVVideoInfo, Samp
   X(CVVIdeo_GetCameraNames)
 // clang-format on
 
-/// The entry "CVVideo_DecodeJpeg". `components` receives the number of colour components in the file: 1 is grey. The
+/// The entry "CVVideo_DecodeJpeg". `components` receives the number of color components in the file: 1 is gray. The
 /// result is 0 on success.
 using CVVideoDecodeJpegFunction = std::int32_t(const void* data, std::size_t size, std::int32_t* components,
                                                void* userData, CVVideoBitmapCallback* callback);

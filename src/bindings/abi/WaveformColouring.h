@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// Computes colours for parts of a waveform. It is part of the host's DSP library.
+/// Computes colors for parts of a waveform. It is part of the host's DSP library.
 class IWaveformColouring {
  public:
   virtual void Prepare(float rate) = 0;

@@ -71,7 +71,7 @@ TCellInfo TNoPaintSelector::GetCellInfo(int index) const {
 
 int TNoPaintSelector::CellAt(int x, int y) const {
   const auto place = [&](int at, int size, int count, int cell) {
-    // Use the centre of the pixel, so that the boundaries match the rounded cell rectangles.
+    // Use the center of the pixel, so that the boundaries match the rounded cell rectangles.
     const int number = options_ & seMustFit ? static_cast<int>((at + 0.5) * count / std::max(1, size)) : at / cell;
     return std::clamp(at < 0 ? 0 : number, 0, count - 1);
   };

@@ -117,7 +117,7 @@ class TSwitchSelector : public TPaintBoxSelector {
   void PaintCell(int index, const TCellInfo& cell) override;
 
  private:
-  /// The rail of the lever: its thickness, its left edge, and the first and last position of the lever's centre.
+  /// The rail of the lever: its thickness, its left edge, and the first and last position of the lever's center.
   struct TRail {
     double Size, Left, First, Last;
   };

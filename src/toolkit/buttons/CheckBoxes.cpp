@@ -40,7 +40,7 @@ TPoint TVectorCheckBox::GlyphSize() {
 
 namespace {
 
-constexpr float Seam = 0.70710678118f;  // overlap of neighbouring rings
+constexpr float Seam = 0.70710678118f;  // overlap of neighboring rings
 
 struct MarkColors {
   TColor32 Off, On, Gloss;
@@ -240,7 +240,7 @@ class MarkPainter {
   const TDispMetrics& metrics_;
   const MarkColors colors_;
   const float on_;
-  const float x_, y_;  // the centre
+  const float x_, y_;  // the center
   const TColor32 face_, dark_;
   TColor32 gloss_;
 };

@@ -32,7 +32,7 @@ class TVectorCheckBox : public TQuickCheckBox {
   MESHLO_CLASS(TVectorCheckBox, TQuickCheckBox)
  public:
   // Changes show at the next repaint. With an ExtraColor other than clNone, VCS_RoundLed and VCS_RoundLed3 have a plain
-  // rim in that colour.
+  // rim in that color.
   int CheckSize = 0;  // in pixels; 0 derives the size from the height and the font
   TVectorCheckBoxCheckStyle CheckStyle = VCS_RoundLed;
   TColor CheckOffColor = RGB(65, 72, 75);

@@ -190,7 +190,7 @@ void TCustomQuickBtn::MouseUp(TMouseButton button, TShiftState shift, int x, int
     if (self && (shift & ssExtra1)) SetMouseOver(false);
   });
   if (button == mbLeft && downBeforePress_) {
-    if (TPoint{x, y} == CancelledPress) {
+    if (TPoint{x, y} == CanceledPress) {
       SetDown(*downBeforePress_);
     } else if (!(options_ & tbDirectClick) && mouseOver_) {
       if (!StayDown() && (shift & ssExtra1) && FXWhen == FX_OnOver) StartFXBlink(true);

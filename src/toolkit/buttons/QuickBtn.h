@@ -28,7 +28,7 @@ enum TTransBtnOption : TTransBtnOptions {
   tbBorder = 1u << 12,
   tbFocusParent = 1u << 13,
   tbTransparent = 1u << 14,         // a button with only a glyph also shrinks to the size of the glyph
-  tbOwnPopupProp = 1u << 15,        // the menu uses the colours of the button
+  tbOwnPopupProp = 1u << 15,        // the menu uses the colors of the button
   tbFlatCornersOnPopup = 1u << 16,  // squares the corners next to the menu while it is open
   tbHiddenAnim = 1u << 17,          // animates even if the button is hidden
   tbDownArrow = 1u << 18,           // shows an arrow, because the button opens a menu
@@ -39,8 +39,8 @@ enum TTransBtnOption : TTransBtnOptions {
   tbNoText = 1u << 23,              // combo boxes: no caption
   tbLeftPopupAlign = 1u << 24,      // combo boxes: the list is aligned with the right edge
   tbTextFillWidth = 1u << 25,
-  tbTextCenterUpper = 1u << 26,  // centres capital letters vertically
-  tbTextCenterGlyph = 1u << 27,  // centres the shape of a glyph vertically
+  tbTextCenterUpper = 1u << 26,  // centers capital letters vertically
+  tbTextCenterGlyph = 1u << 27,  // centers the shape of a glyph vertically
   tbTextMidEllipsis = 1u << 28,
   tbNoAutoMargins = 1u << 29,  // the caption may extend into the corners
   tbTrashGlyph = 1u << 30,     // no effect

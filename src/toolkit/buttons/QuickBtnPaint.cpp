@@ -259,7 +259,7 @@ void TCustomQuickBtn::PaintCaption(TRectD& rect, const TRect& glyph, TColor32 co
     const bool highlighted = (options_ & tbHighlight) && (down_ || (mouseOver_ && (options_ & tbOnOver)));
     const bool opensMenu = (options_ & tbDownArrow) && down_ && style_ != FS_Pad && style_ != FS_Pad2Color;
     if (highlighted || opensMenu) {
-      constexpr int strongContrast = 352;  // values above 256 lead away from the colour of the face
+      constexpr int strongContrast = 352;  // values above 256 lead away from the color of the face
       const bool bare = style_ == FS_Transparent || style_ == FS_VectorTransparent;
       color = bare && ExtraColor != 0 ? RGBOf(ExtraColor) : BlendColors(color, RGBOf(Color()), strongContrast);
     }

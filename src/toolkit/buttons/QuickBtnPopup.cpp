@@ -12,7 +12,7 @@
 namespace meshlo {
 namespace {
 
-/// Gives the windows of a menu the colours of its button.
+/// Gives the windows of a menu the colors of its button.
 struct MenuColors {
   TColor32 Base, Highlight;
   bool Faded;

@@ -85,7 +85,7 @@ void TSwitchSelector::PaintCell(int index, const TCellInfo& cell) {
   }
   if (cell.Level <= 0) return;
   const double along = !Horizontal() ? (r.Top + r.Bottom) / 2.0 : index == 0 ? rail.First : rail.Last;
-  // FillCircleAA counts from the centres of pixels.
+  // FillCircleAA counts from the centers of pixels.
   const float x = float((Horizontal() ? along : rail.Left + size / 2) - 0.5);
   const float y = float((Horizontal() ? size / 2 : along) - 0.5);
   const TPixel lever = Options() & seShowDisabled ? ColorAddBrightness(color, -48) : color;

@@ -219,7 +219,7 @@ void TQuickCustomTabSelector::Arrange() {
   const int count = static_cast<int>(tabs.size()), line = DispMetrics().LineWidth;
   const int edge = BorderLineCount(BorderStyle());
   const int height = ClientHeight() - 2 * edge + (Has(tsConnectToPanel) ? line : 0);
-  // The borders of neighbouring vector tabs overlap.
+  // The borders of neighboring vector tabs overlap.
   const int lines = BorderLineCount(btnBorderStyle_), border = HasVectorTabs() ? lines * line : lines;
   const int gap = HasVectorTabs() ? btnGap_ - border : btnGap_ + 1;
 

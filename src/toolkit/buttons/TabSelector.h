@@ -5,7 +5,7 @@
 
 namespace meshlo {
 
-/// The shape of tabs. Slanted tabs and arrows overlap their neighbours.
+/// The shape of tabs. Slanted tabs and arrows overlap their neighbors.
 enum TTabSelectorStyle : std::uint8_t {
   tsNormal,
   tsRoundEnds,
@@ -91,7 +91,7 @@ class TQuickCustomTabSelector : public TQuickBorderedControl {
   /// 0 means no limit.
   int MaxWidth() const { return maxWidth_; }
   void SetMaxWidth(int value) { Change(maxWidth_, value); }
-  /// AutoColor stands for the selector's own colour, and for a shade of it on the active tab.
+  /// AutoColor stands for the selector's own color, and for a shade of it on the active tab.
   void SetBtnColor(TColor value) { Change(btnColor_, value); }
   void SetBtnPressedColor(TColor value) { Change(btnPressedColor_, value); }
   void SetTextPressedColor(TColor value) { Change(textPressedColor_, value); }

@@ -86,7 +86,7 @@ int TNewCaption::GetTextRight() {
 }
 
 void TNewCaption::SetTextColor(TColor value) {
-  const During quiet(QuickFont()->OnChange, TNotifyEvent());  // a new colour must not clear ParentFont
+  const During quiet(QuickFont()->OnChange, TNotifyEvent());  // a new color must not clear ParentFont
   QuickFont()->SetColor(value);
 }
 

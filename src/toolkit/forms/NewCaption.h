@@ -5,16 +5,16 @@
 namespace meshlo {
 
 enum TNewCaptionStyle : std::uint8_t {
-  CS_Normal,     // filled with a colour that shows whether the form is active
+  CS_Normal,     // filled with a color that shows whether the form is active
   CS_OwnerDraw,  // only OnPaint draws
   CS_Sober,      // transparent; the whole title bar fades when the form becomes inactive
-  CS_SoberAlt,   // not filled; only the text changes its colour
+  CS_SoberAlt,   // not filled; only the text changes its color
 };
 /// A set of options.
 using TNewCaptionOptions = std::uint8_t;
 constexpr TNewCaptionOptions NC_NoTextAnim = 1, NC_NoDblClickMaximize = 2;
 
-/// The title bar of a self-drawn form. Dragging it moves the form, and a double click maximises or restores the form.
+/// The title bar of a self-drawn form. Dragging it moves the form, and a double click maximizes or restores the form.
 class TNewCaption : public TQuickCustomControl {
   MESHLO_CLASS(TNewCaption, TQuickCustomControl)
  public:
@@ -33,7 +33,7 @@ class TNewCaption : public TQuickCustomControl {
 
   TNewCaptionStyle Style() const { return style_; }
   void SetStyle(TNewCaptionStyle value);
-  /// The colours of the bar and of its text, for an active and for an inactive form.
+  /// The colors of the bar and of its text, for an active and for an inactive form.
   void SetColors(TColor active, TColor inactive);
   void SetTextColors(TColor active, TColor inactive);
   int TextLeft() const { return textLeft_; }

@@ -51,7 +51,7 @@ class TVectorForm : public TUnpaintedWPForm {
   void UpdateFrameColors();
   void PaintFrame(TDIB& image, TPixel background, int border);
 
-  TPoint captionInsets_[2];  // insets of the title bar, in a normal and in a maximised form
+  TPoint captionInsets_[2];  // insets of the title bar, in a normal and in a maximized form
   TPoint contentOffset_;     // how far the frame and the title bar have moved the children
   TVectorFormStyle style_ = fsSober;
   bool hovered_ = false;

@@ -7,7 +7,7 @@ namespace meshlo {
 
 /// A set of options for panels and forms.
 using TWPControlOptions = std::uint16_t;
-constexpr TWPControlOptions wpPlainBackground = 1 << 0;  // fills a form with its colour instead of its wallpaper
+constexpr TWPControlOptions wpPlainBackground = 1 << 0;  // fills a form with its color instead of its wallpaper
 constexpr TWPControlOptions wpNoFlickerSizing = 1 << 1;
 constexpr TWPControlOptions wpWheelOnCapture = 1 << 2;  // the wheel works while the mouse is captured
 constexpr TWPControlOptions wpSnapChildren = 1 << 3;    // forms at an edge of the panel stay at that edge
@@ -23,7 +23,7 @@ constexpr TWPControlOptions wpNoMoveResize = 1 << 13;
 
 /// An image that fills a control. Its borders keep their width, and the part between them is repeated.
 struct TWallpaper {
-  TDIB* Image = nullptr;  // borrowed; if there is none, the owner's colour fills the control
+  TDIB* Image = nullptr;  // borrowed; if there is none, the owner's color fills the control
   TRect Borders;          // widths of the borders
   TPoint Offset;          // where the image begins
   TControl* Owner = nullptr;
@@ -32,7 +32,7 @@ struct TWallpaper {
   void Scale(int m, int d);
 };
 
-/// A panel with a wallpaper or a plain colour.
+/// A panel with a wallpaper or a plain color.
 class TWPControl : public TExtraQuickCustomControl {
   MESHLO_CLASS(TWPControl, TExtraQuickCustomControl)
  public:

@@ -22,7 +22,7 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   void Dispatch(TMessage& message) override;
 
   // The inner area
-  /// The widths of the frame's four sides. A maximised form has its own widths.
+  /// The widths of the frame's four sides. A maximized form has its own widths.
   const TRect& FrameMargins() const { return Maximized() ? maximizedMargins_ : normalMargins_; }
   /// Sets the widths of the frame. The inner area stays where it is.
   void UpdateFrameMargins(const TRect& normal, const TRect& maximized);
@@ -30,7 +30,7 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   TRect InnerBoundsInParent() const;
   /// MaxInt for `left` or `top` keeps that edge in place.
   void SetInnerBounds(int left, int top, int width, int height);
-  /// These get and set the inner bounds to which a rolled-up or maximised form will return.
+  /// These get and set the inner bounds to which a rolled-up or maximized form will return.
   TRect GetInnerBoundsState();
   void SetInnerBoundsState(int left, int top, int width, int height);
 
@@ -53,13 +53,13 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   void SetCaptionized(bool value) { DoSetCaptionized(value, false); }
   /// `keepRight` keeps the right edge in place instead of the left one.
   void DoSetCaptionized(bool value, bool keepRight);
-  /// Also true while a maximised form is minimised along with the window that it belongs to.
+  /// Also true while a maximized form is minimized along with the window that it belongs to.
   bool Maximized() const {
     return (WindowState() == wsMinimized ? StateBeforeMinimize() : WindowState()) == wsMaximized;
   }
-  /// A form is never rolled up and maximised at the same time.
+  /// A form is never rolled up and maximized at the same time.
   virtual void SetMaximized(bool value);
-  /// Returns the bounds. For a rolled-up or maximised form, these are the bounds to which it will return.
+  /// Returns the bounds. For a rolled-up or maximized form, these are the bounds to which it will return.
   TRect NormalBounds();
 
   // Moving
@@ -140,7 +140,7 @@ class TUnpaintedWPForm : public TCustomWPForm {
   void DoHide() override;
 };
 
-/// A form with a wallpaper or a plain colour.
+/// A form with a wallpaper or a plain color.
 class TWPForm : public TUnpaintedWPForm {
   MESHLO_CLASS(TWPForm, TUnpaintedWPForm)
  public:

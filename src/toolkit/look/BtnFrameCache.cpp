@@ -61,7 +61,7 @@ CachedFrame::CachedFrame(TBtnFrameInfo info, Painter paint) {
     layers.push_back(pixels);
     std::ranges::fill(pixels, 0);
   });
-  // Where a layer is opaque, the pixels below no longer matter. The final colour is known and moves to the bottom
+  // Where a layer is opaque, the pixels below no longer matter. The final color is known and moves to the bottom
   // layer.
   for (std::size_t i = 0; i < pixels.size(); ++i) {
     std::optional<TPixel> known;

@@ -7,9 +7,9 @@
 namespace meshlo {
 
 constexpr TQuickBorderStyleEx AnyDoubleBorder = bsxDouble | bsxDoubleAlt | bsxDoubleOutline;
-constexpr double FrameOverlap = 0.70710678118;  // between neighbouring bands, to hide the seam
+constexpr double FrameOverlap = 0.70710678118;  // between neighboring bands, to hide the seam
 
-/// The colours and widths of a vector frame in one state. From the outside in, a frame consists of the lines of its
+/// The colors and widths of a vector frame in one state. From the outside in, a frame consists of the lines of its
 /// border, a shaded band along the edge of the face, and the face.
 class BtnFrameLook {
  public:
@@ -30,7 +30,7 @@ class BtnFrameLook {
   float BorderWidth = 0;
   float BorderDrop = 0;  // how far the outer ring of a double border is moved down, like a shadow
 
-  /// Returns how strongly shades affect a colour: 0 for black, 3.835 for white.
+  /// Returns how strongly shades affect a color: 0 for black, 3.835 for white.
   static float LightOf(TColor32 color);
   TColor32 Shaded(double amount) const;
 

@@ -174,7 +174,7 @@ TQuickBorderStyle BorderStyleFromEx(TQuickBorderStyleEx flags);
 int BorderLineCount(TQuickBorderStyleEx flags);
 int BorderLineCount(TQuickBorderStyle style);
 
-/// Describes a frame to paint. Colours are TColors.
+/// Describes a frame to paint. Colors are TColors.
 struct TBtnFrameInfo {
   TColor32 Color = 0;
   TColor32 BackColor = 0;  // behind the frame
@@ -204,7 +204,7 @@ void PaintVectorFrame(TBtnFrameInfo& info, TDIB& image);
 
 /// Draws a classic border, one pixel wide. Other styles draw nothing.
 void DrawQuickBorder(TQuickBorderStyle style, TDIB& image, const TRect& rect, const ShadeBase& shade);
-/// Draws a classic style in the shades of a colour. Other styles draw nothing.
+/// Draws a classic style in the shades of a color. Other styles draw nothing.
 void DrawBtnFrame(TBtnFrameStyle style, TDIB& image, const TRect& rect, const ShadeBase& shade, bool pressed);
 
 /// A set of flags for DrawTriangleGlyph.
@@ -215,7 +215,7 @@ enum TTriangleFlags : int {
   TriangleExactSize = 2,   // otherwise the size is adjusted to whole pixels
   TriangleKeepsPaint = 4,  // ignores `color` and uses the renderer's paint, such as a gradient
 };
-/// Draws the arrow of drop-down and stepping buttons, centred on pixel (x, y). `angle` is in radians, anticlockwise
+/// Draws the arrow of drop-down and stepping buttons, centered on pixel (x, y). `angle` is in radians, counterclockwise
 /// from the right; `aspect` is half the width divided by the height.
 void DrawTriangleGlyph(TDIB& image, TPixel color, int flags, float x, float y, float size, float aspect, float extra,
                        float angle);

@@ -156,7 +156,7 @@ class FramePainter {
     Stroke(line_ + look_.Inset, line_ + Overlap);
   }
 
-  /// Returns the colour for the outer ring of a double border, which is fainter than the border's line. If the line is
+  /// Returns the color for the outer ring of a double border, which is fainter than the border's line. If the line is
   /// translucent, it becomes fainter, too.
   static TColor32 TakeRingColor(TColor32& line) {
     const int alpha = AlphaOf(line);
@@ -304,7 +304,7 @@ class FramePainter {
 
   float Middle() const { return (outer_.Top + outer_.Bottom) / 2; }
 
-  /// Paints the upper half again, in the second colour.
+  /// Paints the upper half again, in the second color.
   void PaintSplit() {
     const TColor32 second = info_.Color2;
     const TColor32 color = WithAlpha(second, RoundToInt(std::clamp(down_ + 0.2f, 0.2f, 1.0f) * 255));

@@ -31,7 +31,7 @@ constexpr char16_t TouchPointer = u'u';
 TQuickFont* cursorFont = nullptr;
 bool ready = false;
 
-/// Draws the text with its origin at `origin`, in one colour with a black edge. The pixels have the format of the
+/// Draws the text with its origin at `origin`, in one color with a black edge. The pixels have the format of the
 /// bridge: red first, alpha not premultiplied.
 void DrawCursor(TDIB& image, const String& text, TPoint origin, std::uint32_t color) {
   TRectD rect = {double(origin.X), double(origin.Y), double(image.ClipRect().Right), double(image.ClipRect().Bottom)};

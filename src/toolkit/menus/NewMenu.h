@@ -8,11 +8,11 @@
 namespace meshlo {
 
 /// A menu bar: shows the top-level items of a menu side by side, and opens their sub-menus. While a sub-menu is open,
-/// the mouse and the arrow keys switch to the neighbouring ones.
+/// the mouse and the arrow keys switch to the neighboring ones.
 class TNewMenu : public TQuickCustomControl {
   MESHLO_CLASS(TNewMenu, TQuickCustomControl)
  public:
-  TColor ExtraColor = 0;  // text colour of the item whose menu is open
+  TColor ExtraColor = 0;  // text color of the item whose menu is open
   TNotifyEvent OnPopup;   // called before a click opens a menu, to update its items
 
   using Super::Create;

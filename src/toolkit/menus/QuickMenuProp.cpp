@@ -76,12 +76,12 @@ void TQuickMenuProp::SetScale(float value) {
 
 namespace {
 
-/// Returns a readable text colour: brighter than a dark background, darker than a bright one.
+/// Returns a readable text color: brighter than a dark background, darker than a bright one.
 TColor32 TextOn(TColor32 ground, int contrast) {
   return ReadableOn(ground, ColorAddBrightness(ground, ColorLuma(ground) < 128 ? contrast : -contrast));
 }
 
-/// Returns a text colour that is much fainter than that of other texts, but still readable.
+/// Returns a text color that is much fainter than that of other texts, but still readable.
 TColor32 DisabledOn(TColor32 ground, TColor32 color) { return ReadableOn(ground, color, 2.5); }
 
 }  // namespace

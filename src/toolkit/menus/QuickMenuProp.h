@@ -8,7 +8,7 @@
 
 namespace meshlo {
 
-/// The colours and lengths of a menu window. Colours have red in the low byte, lengths are in display pixels.
+/// The colors and lengths of a menu window. Colors have red in the low byte, lengths are in display pixels.
 struct TQuickMenuLook {
   TColor32 BorderColor = 0;  // also fills the bands between columns
   TColor32 BackgroundColor = 0;
@@ -58,11 +58,11 @@ class TQuickMenuProp : public TQuickMenuLook {
   /// Sets up the fonts and lengths for MenuDispMetrics.
   void ApplyDisplayScale();
 
-  /// How the colours of separators and disabled items are derived.
+  /// How the colors of separators and disabled items are derived.
   enum class TShades { Soft, FromHighlight, Keep };
   void SetColors(TColor32 background, TColor32 highlight, TShades shades = TShades::FromHighlight);
   void SetPalette(TColor32 background, TColor32 highlight, TColor32 text, TColor32 highlightText, TShades shades);
-  /// Sets a dark look that matches the light colour `base`.
+  /// Sets a dark look that matches the light color `base`.
   void SetColorScheme(TColor32 base, TColor32 highlight);
   void TintColors(TColor32 tint);
   /// Fades the texts into their backgrounds: 256 leaves them unchanged, 0 hides them.

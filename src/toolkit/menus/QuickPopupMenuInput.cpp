@@ -213,7 +213,7 @@ void TQuickPopupMenu::StepSelection(TQuickPopupMenuWindow* window, int from, int
   window->SelectIndex(from);
 }
 
-/// Returns the item at the same height in the neighbouring column, or -1.
+/// Returns the item at the same height in the neighboring column, or -1.
 int TQuickPopupMenu::NextColumnIndex(const TQuickPopupMenuWindow* window, int direction) const {
   if (window->SelectedIndex() < 0) return -1;
   const auto& infos = window->Infos();
@@ -247,7 +247,7 @@ void TQuickPopupMenu::MoveRight(TQuickPopupMenuWindow* window, const TWMKey& mes
   MoveToColumn(window, 1, atEdge, message);
 }
 
-/// Selects an item in the neighbouring column. At the edge of a menu that belongs to a menu bar, the bar opens its next
+/// Selects an item in the neighboring column. At the edge of a menu that belongs to a menu bar, the bar opens its next
 /// menu instead.
 void TQuickPopupMenu::MoveToColumn(TQuickPopupMenuWindow* window, int direction, bool atEdge, const TWMKey& message) {
   TControl* owner = GetQuickMenuOwner();

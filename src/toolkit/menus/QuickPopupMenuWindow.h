@@ -55,7 +55,7 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   // Layout
   /// Measures the items and sets the size of the window.
   void ArrangeItems();
-  /// Aligns the left edge, right edge or centre of the window with the point, as far as it stays on the screen.
+  /// Aligns the left edge, right edge or center of the window with the point, as far as it stays on the screen.
   void PlaceAt(TPoint point, TPopupAlignment align);
   /// Makes a wide window narrow enough for the wider space beside an item on the screen, so that it does not open under
   /// the mouse. The other columns can be scrolled into view.

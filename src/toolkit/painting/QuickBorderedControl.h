@@ -11,7 +11,7 @@ class TQuickBorderedControl : public TExtraQuickCustomControl {
  public:
   TQuickBorderStyle BorderStyle() const { return borderStyle_; }
   void SetBorderStyle(TQuickBorderStyle value);
-  /// How much the shades of the border differ from the colour around the control.
+  /// How much the shades of the border differ from the color around the control.
   int BevelDepth() const { return bevelDepth_; }
   void SetBevelDepth(int value);
 

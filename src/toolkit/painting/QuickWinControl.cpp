@@ -30,7 +30,7 @@ void TQuickWinControl::Dispatch(TMessage& message) {
       return;
     case WM_CAPTURECHANGED: {
       const TControlWatch self(this);
-      if (!HasQuickCapture(this)) MouseUp(mbLeft, 0, CancelledPress.X, CancelledPress.Y);
+      if (!HasQuickCapture(this)) MouseUp(mbLeft, 0, CanceledPress.X, CanceledPress.Y);
       if (self) Super::Dispatch(message);
       return;
     }

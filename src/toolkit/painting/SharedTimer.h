@@ -7,7 +7,7 @@
 
 namespace meshlo {
 
-/// Calls `event` every `milliseconds`, until the timer is cancelled or started again.
+/// Calls `event` every `milliseconds`, until the timer is canceled or started again.
 void StartSharedTimer(int milliseconds, const TNotifyEvent& event);
 /// Both stop the timer if it runs for that event or object, and return whether it did.
 bool CancelSharedTimer(const TNotifyEvent& event);

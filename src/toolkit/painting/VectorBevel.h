@@ -19,7 +19,7 @@ enum TVectorBevelStyle : std::uint8_t {
   VB_PlainRoundedGradient,
 };
 
-/// A decoration in the control's colour: a frame, a plate or a soft line. Ignores the mouse.
+/// A decoration in the control's color: a frame, a plate or a soft line. Ignores the mouse.
 class TVectorBevel : public TQuickGraphicControl {
   MESHLO_CLASS(TVectorBevel, TQuickGraphicControl)
  public:

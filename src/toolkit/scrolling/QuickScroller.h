@@ -36,7 +36,7 @@ enum TNumBarOption : TNumBarOptions {
   nbShowNumber = 1u << 9,  // the knob shows the position
   nbNoGrip = 1u << 10,
   nbNotPressed = 1u << 11,      // the knob looks the same while it is dragged
-  nbSlideKnob = 1u << 12,       // drags the knob by the point that was pressed, not by its centre
+  nbSlideKnob = 1u << 12,       // drags the knob by the point that was pressed, not by its center
   nbSlideKnobOnly = 1u << 13,   // a press beside the knob does not make the knob jump there
   nbUpdateOnChange = 1u << 14,  // repaints immediately after each change
   nbSnapKnobWidth = 1u << 15,
@@ -242,7 +242,7 @@ class TQuickScroller : public TQuickBorderedControl {
   void PaintPartFrame(TPart part);
   TPoint PressedOffset(TPart part) const;
   TColor32 ColorBehind(TPart part);
-  /// Returns the colour for what is drawn on a part.
+  /// Returns the color for what is drawn on a part.
   TPixel PartColor(TPart part);
   void PaintKnob();
   void PaintBar(TDIB& image, const TRect& rect);

@@ -61,7 +61,7 @@ void TQuickScroller::BeginDrag(TShiftState shift, TPoint point, bool onKnob) {
     fixedEnd_ = position_;
     dragged_ = position_ + selLength_;
   } else if (!Has(nbReversed) && (command || !Has(onKnob ? nbSlideKnob : nbSlideKnobOnly))) {
-    // The knob's centre jumps to the mouse.
+    // The knob's center jumps to the mouse.
     dragged_ = PixelToPos(pressPixel_ - knobExtent_ / 2 + DispMetrics().LineWidth);
   }
   if (!Has(nbNotPressed)) {

@@ -253,7 +253,7 @@ void TQuickScroller::PaintArrow(TPart arrow) {
   PaintPartFrame(arrow);
   TDIB& image = *QuickCanvas().DIB;
   const TDispMetrics& metrics = DispMetrics();
-  // The arrow is slightly off-centre towards the end of the bar, and moves further out while the mouse is over it.
+  // The arrow is slightly off-center towards the end of the bar, and moves further out while the mouse is over it.
   const float length = static_cast<float>((Vertical() ? rect.Height() : rect.Width()) - 1);
   const float out = std::nearbyint(length / 2 * 0.95f) - look.Glow * metrics.LineWidthF;
   const float along = arrow == FirstArrow ? out : length - out;

@@ -6,7 +6,7 @@
 
 namespace meshlo {
 
-/// A set of options for the content, the caption and the colours of a panel.
+/// A set of options for the content, the caption and the colors of a panel.
 using TQuickScrollBoxOptions = std::uint32_t;
 enum TQuickScrollBoxOption : TQuickScrollBoxOptions {
   sbScrollChildren = 1u << 0,  // children move with the content
@@ -27,7 +27,7 @@ enum TQuickScrollBoxOption : TQuickScrollBoxOptions {
   sbCollapseOtherPanels = 1u << 15,     // opening the panel collapses its siblings
   sbAutoPadding = 1u << 16,             // aligned children leave room for the caption and the scroll bars
   sbFormSizer = 1u << 17,               // the lower right corner resizes the form
-  sbCaptionParentCol = 1u << 18,        // the caption has the background colour of the parent
+  sbCaptionParentCol = 1u << 18,        // the caption has the background color of the parent
   sbParentAlpha = 1u << 19,             // no effect: forms are opaque
   sbParentAlphaAlt = 1u << 20,          // the panel is opaque, regardless of Alpha
   sbSolidBorder = 1u << 21,             // the caption also has a line along its outer sides
@@ -113,13 +113,13 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   /// The opacity of the background; 256 is opaque.
   int Alpha() const { return alpha_; }
   void SetAlpha(int value);
-  /// The colour at the bottom of the background; clNone for a plain background.
+  /// The color at the bottom of the background; clNone for a plain background.
   TColor GradColor() const { return gradColor_; }
   void SetGradColor(TColor value);
   /// How much darker the caption and the border are than the panel, in 1/256. The value for the caption is negative.
   void SetCaptionDarken(int value);
   void SetBorderDarken(int value);
-  /// The colour of the glow; clNone is white.
+  /// The color of the glow; clNone is white.
   void SetFocusColor(TColor value);
   void SetKeepFocusLook(bool value);
   TColor GetBackgroundColor() override;

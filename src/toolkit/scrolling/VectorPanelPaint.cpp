@@ -31,7 +31,7 @@ void TCustomVectorPanel::PaintBackground() {
   const auto own = static_cast<TColor32>(ColorToRGB(Color()));
   const auto around = static_cast<TColor32>(ColorToRGB(GetParentBackgroundColor(this)));
   const float lit = style_ == psSoberFocus ? focus_ : 0;
-  // The border line is darker than the colours on both sides, and becomes lighter while the panel glows.
+  // The border line is darker than the colors on both sides, and becomes lighter while the panel glows.
   const auto part = [lit](int amount, float factor) { return RoundToInt((1 - factor * lit) * amount); };
   constexpr int min = 50;
   const TColor32 border = borderStyle_ == TQuickBorderStyle::bsOpaqueSingle

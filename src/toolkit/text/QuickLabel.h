@@ -13,7 +13,7 @@ enum TQuickLabelOption : TQuickLabelOptions {
   loAutoWidth = 2,  // the control takes the width of the text
   loKeepInside = 4,
   loVCenter = 8,
-  loVCenterUpper = 0x10,  // centres capital letters vertically
+  loVCenterUpper = 0x10,  // centers capital letters vertically
   loWordWrap = 0x20,
   loEndEllipsis = 0x40,
   loPathEllipsis = 0x80,  // ellipsis in the middle

@@ -23,7 +23,7 @@ constexpr TQuickMemoOptions qmSingleLine = 1u << 0;
 constexpr TQuickMemoOptions qmWordBreak = 1u << 1;    // wraps long lines between words
 constexpr TQuickMemoOptions qmCharBreak = 1u << 2;    // wraps long lines at any character
 constexpr TQuickMemoOptions qmFillWidth = 1u << 3;    // justifies wrapped text, unless it can be edited
-constexpr TQuickMemoOptions qmAutoYOffset = 1u << 4;  // centres capitals in their lines
+constexpr TQuickMemoOptions qmAutoYOffset = 1u << 4;  // centers capitals in their lines
 constexpr TQuickMemoOptions qmPassword = 1u << 5;
 constexpr TQuickMemoOptions qmNumerical = 1u << 6;
 constexpr TQuickMemoOptions qmNoZoom = 1u << 7;
@@ -66,7 +66,7 @@ class TQuickCustomMemo : public TVectorPanel {
   TQuickMemoAccessMode EffectiveAccess() const { return access_; }
   /// Sets the distances between the text and the edges.
   void SetTextMargins(int x, int y);
-  /// The colour and opacity of the selection.
+  /// The color and opacity of the selection.
   TPixel SelColor() const { return selColor_; }
   void SetSelColor(TPixel value);
 

@@ -212,7 +212,7 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
   }
 
   tresult setChannelContextInfos(IAttributeList* list) override {
-    return list->getInt("channel color", probe.ChannelColour);
+    return list->getInt("channel color", probe.ChannelColor);
   }
 
   std::int32_t getUnitCount() override { return 2; }

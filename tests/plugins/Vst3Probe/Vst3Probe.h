@@ -35,7 +35,7 @@ struct Vst3Probe {
   meshlo::vst3::IComponentHandler* Handler = nullptr;
   meshlo::vst3::FUnknown* Context = nullptr;  // the host object of the module
   int MappingQueries = 0;
-  std::int64_t ChannelColour = 0;
+  std::int64_t ChannelColor = 0;
 };
 
 /// Exported by the module as "GetProbe".
