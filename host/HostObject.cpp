@@ -71,7 +71,7 @@ std::string RemoveControlCharacters(const std::string& text) {
   return ToUtf8(plain);
 }
 
-/// Returns whether a message reports a problem. Other messages are texts of a hosted plug-in, which start with its
+/// Returns whether a message reports a problem. Other messages come from a hosted plug-in and start with its
 /// name, and names of calls, for example "SetCurrentPreset(2)".
 bool IsProblem(std::string_view text) {
   return text.find(' ') != std::string_view::npos && text.find(" says: ") == std::string_view::npos;

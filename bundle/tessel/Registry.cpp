@@ -46,7 +46,7 @@ std::string ToBytes(StringView text) {
   return {reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)};
 }
 
-/// Returns whether the value is a valid text whose only zero is at its end, and stores the text without the zero.
+/// Returns whether the value is a valid string whose only zero is at its end, and stores the string without the zero.
 bool IsText(const RegistryValue& value, String& text) {
   if (value.Type != RegistryString || value.Data.size() % 2 != 0 || value.Data.empty()) return false;
   text.assign(reinterpret_cast<const char16_t*>(value.Data.data()), value.Data.size() / 2);

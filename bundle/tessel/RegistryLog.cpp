@@ -63,7 +63,7 @@ bool WriteAll(int file, std::string_view text) {
   return ::write(file, text.data(), text.size()) == static_cast<ssize_t>(text.size());
 }
 
-/// Writes a new file next to `path`, which the caller then moves to its place. Returns an empty text on failure.
+/// Writes a new file next to `path`, which the caller then moves to its place. Returns an empty string on failure.
 std::string WriteSibling(const std::string& path, std::string_view text) {
   const std::string folder = fs::path(path).parent_path(), prefix = fs::path(path).filename().string() + ".";
   meshlo::RemoveLeftovers(folder, prefix);
@@ -111,7 +111,7 @@ std::string NewLogName(std::uint64_t time) {
   return Line(time, std::string(NameMark) + std::to_string(random()) + std::to_string(random()));
 }
 
-/// Returns the line without its checksum, or an empty text if the line is damaged.
+/// Returns the line without its checksum, or an empty string if the line is damaged.
 std::string_view Verified(std::string_view line) {
   if (line.size() <= ChecksumLength + TimeLength) return {};
   const std::string_view text = line.substr(ChecksumLength);

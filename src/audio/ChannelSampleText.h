@@ -14,10 +14,10 @@ enum TSampleTextKind : int {
 };
 
 /// Converts a value from 0 to 1 to text, or back if `toText` is false. Returns false, and changes nothing, for
-/// unreadable texts and for other kinds.
+/// unreadable strings and for other kinds.
 bool ChannelSampleParamText(int kind, bool toText, double& value, String& text);
 
-/// Returns a text such as "+100 cents".
+/// Returns a string such as "+100 cents".
 String PitchCentsText(int cents);
 
 }  // namespace meshlo

@@ -10,7 +10,7 @@ namespace meshlo {
 class TFFTFilter {
  public:
   float DryGain = 0, WetGain = 1;
-  String ProgressPrefix;  // precedes all progress texts
+  String ProgressPrefix;  // precedes all progress messages
 
   /// Each frame of `curve` stands for a frequency, from 0 to half of `sampleRate`. It holds the gain and, in an
   /// optional second channel, the phase in radians. Throws Exception unless the curve has 2^n + 1 frames. `smooth`

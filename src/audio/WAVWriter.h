@@ -10,7 +10,7 @@ class TStream;
 class TWAVSample;
 
 enum TWAVOption : unsigned {
-  woOnlyFrames = 1,  // no loop, regions, notes, tempo, texts
+  woOnlyFrames = 1,  // no loop, regions, notes, tempo, text
   woNoLoop = 2,
   woNoRegions = 4,
   woNoSlices = 8,       // no slices for other programs

@@ -9,7 +9,7 @@ class TStream;
 class TWAVSample;
 
 /// Loads a WavPack file into the sample, whose previous content is lost except for the requests. Markers, loop and
-/// texts of the original WAV file are restored.
+/// text of the original WAV file are restored.
 TLoadResult LoadWavPackFile(TWAVSample& sample, StringView fileName);
 TLoadResult LoadWavPackStream(TWAVSample& sample, TStream& stream);
 

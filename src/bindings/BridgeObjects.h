@@ -8,7 +8,7 @@
 #include "runtime/Event.h"
 #include "runtime/Text.h"
 
-// Typed functions for the entries of the bridge: texts, rectangles, properties and events. Main thread only.
+// Typed functions for the entries of the bridge: strings, rectangles, properties and events. Main thread only.
 
 namespace meshlo {
 
@@ -22,7 +22,7 @@ using TBridgeText = std::unique_ptr<BridgeString, BridgeRelease>;
 using TBridgeList = std::unique_ptr<BridgeArray, BridgeRelease>;
 
 TBridgeText StringToCFString(StringView text);
-/// Returns an empty text for nullptr. The caller continues to own the argument.
+/// Returns an empty string for nullptr. The caller continues to own the argument.
 String CFStringToString(const BridgeString* text);
 
 BridgeRect RectToNSRect(const TRect& rect);

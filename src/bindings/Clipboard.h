@@ -13,7 +13,7 @@ std::uint16_t RegisterClipboardFormat(StringView name);
 class TClipboard {
  public:
   bool HasFormat(std::uint16_t format) const;
-  /// Returns an empty text if the clipboard contains no text.
+  /// Returns an empty string if the clipboard contains no text.
   String AsText() const;
   void SetAsText(StringView value) const;
 };

@@ -21,7 +21,7 @@ Function* Entry(LibraryHandle library, const char* name) {
   return reinterpret_cast<Function*>(GetProcAddress(library, name));
 }
 
-/// Returns the path of the file that contains this code, or an empty text if the system does not know the path.
+/// Returns the path of the file that contains this code, or an empty string if the system does not know the path.
 String GetModuleFileName();
 
 }  // namespace meshlo

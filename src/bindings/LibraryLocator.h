@@ -16,7 +16,7 @@ String GetModuleFolder();
 String GetSharedLibrariesFolder();
 String GetHostEngineFolder();
 String GetSharedDataFolder();
-/// Returns the path of the host's engine library from the settings store, or an empty text if the store does not have
+/// Returns the path of the host's engine library from the settings store, or an empty string if the store does not have
 /// it.
 String FindOVEngineLibrary();
 
@@ -27,7 +27,7 @@ enum HostSettingsFlags : unsigned {
   SettingsWithoutHostName = 8,
 };
 /// Returns "Orvane/Settings/VERSION/", modified by the flags. With SettingsInSharedData, the path begins with
-/// the shared data folder. Otherwise, it is relative. Returns an empty text if the version cannot be determined.
+/// the shared data folder. Otherwise, it is relative. Returns an empty string if the version cannot be determined.
 String GetHostSettingsFolder(StringView engineFolder, StringView versionText, unsigned flags);
 
 /// "folder/libfoo.dylib" and "folder/libfoo_x64.dylib" both give "folder/libfoo_x64.dylib".

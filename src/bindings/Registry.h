@@ -35,7 +35,7 @@ class TRegistry {
   std::vector<String> GetKeyNames() const;
   std::vector<String> GetValueNames() const;
 
-  /// Returns an empty text if the value does not exist. Throws ERegistryException if the value is not a text.
+  /// Returns an empty string if the value does not exist. Throws ERegistryException if the value is not a string.
   String ReadString(StringView name) const;
   /// These return nothing if the value does not exist or has another type.
   std::optional<std::int32_t> ReadInteger(StringView name) const;

@@ -6,7 +6,7 @@
 namespace meshlo {
 namespace {
 
-/// Removes the quotes around a text. Two quotes inside stand for one.
+/// Removes the quotes around a string. Two quotes inside stand for one.
 String Unquoted(StringView text) {
   if (!text.starts_with(u'"')) return String(text);
   String inner;

@@ -29,7 +29,7 @@ class TModuleVisualObject final : public TSceneItem {
   /// Returns how far ports and figures extend above the body.
   int Overhang() const { return overhang_; }
 
-  /// Returns why the module is silent, or an empty text.
+  /// Returns why the module is silent, or an empty string.
   String GetProblem() const;
   /// Returns the module's name, followed by its problem if there is one. A problem that contains the name is returned
   /// alone.

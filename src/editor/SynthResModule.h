@@ -30,7 +30,7 @@ class TSynthResModule {
  private:
   /// Returns nullptr if there is no built-in image of this name.
   TDIBmp* GetGlyph(StringView name);
-  /// Returns the image file of a plug-in, or an empty text if there is none.
+  /// Returns the image file of a plug-in, or an empty string if there is none.
   String FindThumbnail(StringView name, const TPathManagerWrapper& paths);
   /// Returns nullptr if the file is damaged.
   TDIBmp* GetFile(const String& path);

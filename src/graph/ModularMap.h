@@ -215,7 +215,7 @@ class TModularMap {
   Reachable MarkReachable(TModularModule* start, bool downstream);
   template <class Accept>
   std::pair<TModularIO*, TModularIO*> FindPorts(std::uint64_t a, std::uint64_t b, Accept accept) const;
-  /// Sets a text of a module or port under the lock, because other threads read it.
+  /// Sets a string of a module or port under the lock, because other threads read it.
   void SetText(String& text, StringView value);
   TPerformanceItem* AddPerformanceItem(StringView moduleName);
   void RemovePerformanceItem(TPerformanceItem* item);

@@ -184,8 +184,8 @@ class TBaseAudioPlugin : public TForeignPlugin {
 
  protected:
   void Log(StringView text, int indentStep = 0) { Host().Log(text, indentStep); }
-  /// Shows a warning in the user's language. Both texts are in English; "%s" in the first one stands for the plug-in's
-  /// name.
+  /// Shows a warning in the user's language. Both strings are in English; "%s" in the first one stands for the
+  /// plug-in's name.
   void ReportStateError(StringView what, StringView consequence);
 
  private:

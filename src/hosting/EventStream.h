@@ -16,7 +16,7 @@ enum : std::uint8_t { Byte = 0, Word = 64, Dword = 128, Data = 192 };
 
 class TEventsHandler_Read {
  public:
-  bool WideText = false;  // texts are UTF-16, otherwise UTF-8
+  bool WideText = false;  // strings are UTF-16, otherwise UTF-8
 
   // The current event.
   std::uint8_t Id = 0;

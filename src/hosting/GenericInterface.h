@@ -6,8 +6,8 @@
 #include "hosting/PluginRecord.h"
 
 // The binary interface to libraries that add further plug-in formats. The first word of each object points to a table
-// of functions, which take the object as their first argument. The order of the functions must never change. Texts are
-// zero-terminated UTF-8, and booleans are single bytes.
+// of functions, which take the object as their first argument. The order of the functions must never change. Strings
+// are zero-terminated UTF-8, and booleans are single bytes.
 
 namespace meshlo::generic {
 
@@ -56,7 +56,7 @@ static_assert(sizeof(Description) == 664 && offsetof(Description, ClassId) == 64
 static_assert(sizeof(ListedPlugin) == 796 && offsetof(ListedPlugin, Bits) == 794);
 static_assert(sizeof(BusInfo) == 136 && sizeof(TimeSignature) == 12);
 
-/// Texts of IPlugin::GetText.
+/// Strings of IPlugin::GetText.
 namespace Text {
 enum : std::int32_t { Vendor = 0, URL = 1, Email = 2, Version = 3, Category = 4 };
 }

@@ -17,7 +17,7 @@ namespace {
 
 using TextBuffer = std::array<char, generic::TextSize>;
 
-/// Copies the text into a field. A text that fills the field has no terminating zero.
+/// Copies the string into a field. A string that fills the field has no terminating zero.
 template <std::size_t Size>
 void FillField(char (&field)[Size], StringView text) {
   const std::string utf8 = ToUtf8(text);

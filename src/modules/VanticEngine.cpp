@@ -263,8 +263,8 @@ void TVanticEngine::ReleaseOutputVoice(std::int64_t voice) {
   Serve([&](TVanticPlugin& owner) { owner.ReleaseOutputVoice(voice); });
 }
 
-// Calls that are passed on to the real host. Records and texts are copied in our guarded code, where a bad address from
-// the plug-in does no harm.
+// Calls that are passed on to the real host. Records and strings are copied in our guarded code, where a bad address
+// from the plug-in does no harm.
 
 std::int64_t TVanticEngine::PromptText(std::int64_t /*tag*/, char* text, std::int64_t value, std::int64_t flags) {
   return Serve([&](TVanticPlugin& owner) -> std::int64_t {

@@ -232,7 +232,7 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
   }
 }
 
-/// Passes requests on to the real host unchanged. Texts are copied in our guarded code, where a bad address from the
+/// Passes requests on to the real host unchanged. Strings are copied in our guarded code, where a bad address from the
 /// plug-in does no harm.
 std::int64_t TVanticEngine::AnswerRealHost(const TRealHost& host, std::int64_t request, std::int64_t index,
                                            std::int64_t value) {

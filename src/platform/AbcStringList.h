@@ -16,7 +16,8 @@ class TAbcStringlist : public TStringList {
   void SetIgnoreCase(bool value);
   void SetStoreUpperCase(bool value);
 
-  /// Returns the new index. Returns -1 for an empty text, and for one that is already there if Duplicates is dupIgnore.
+  /// Returns the new index. Returns -1 for an empty string, and for one that is already there if Duplicates is
+  /// dupIgnore.
   int AddObject(StringView text, void* object) override;
   int IndexOf(StringView text) const override;
 

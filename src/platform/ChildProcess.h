@@ -9,7 +9,7 @@
 namespace meshlo {
 
 /// Runs a program without input, output or display, waits until it exits, and kills the processes that it left running.
-/// Returns an empty text if the program exits by itself. Otherwise returns what went wrong: it was ended by a signal,
+/// Returns an empty string if the program exits by itself. Otherwise returns what went wrong: it was ended by a signal,
 /// ran longer than `seconds`, or was stopped by `abort`. That function is called every few milliseconds, and returns
 /// true to stop the program. Throws EInOutError if the program cannot be started. May be called on any thread.
 String RunInBackground(StringView program, std::span<const std::string> arguments, double seconds,

@@ -13,7 +13,7 @@ String WideChangeFileExt(StringView path, StringView extension);
 
 String ExtractFileName(StringView path);
 String ExtractFileNameNoExt(StringView path);
-/// Returns the path of the folder with its "/", or an empty text if there is none.
+/// Returns the path of the folder with its "/", or an empty string if there is none.
 String ExtractFilePath(StringView path);
 /// Returns the name of the folder that contains the file, without its path.
 String ExtractFolderName(StringView path);

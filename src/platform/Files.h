@@ -64,7 +64,7 @@ void MoveFileReplacing(StringView source, StringView target);
 /// increases the number that is already there.
 String MakeUniqueFileName(StringView path);
 
-/// Searches a folder, then its subfolders, for a file with this name. Returns the first path found, or an empty text.
+/// Searches a folder, then its subfolders, for a file with this name. Returns the first path found, or an empty string.
 /// `abort` is called for each folder, and ends the search by returning true.
 String FindFileInTree(StringView fileName, StringView folder, const std::function<bool()>& abort = nullptr);
 

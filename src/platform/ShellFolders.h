@@ -7,7 +7,7 @@
 
 namespace meshlo {
 
-/// Returns the environment variable HOME unchanged, or an empty text if it is not set.
+/// Returns the environment variable HOME unchanged, or an empty string if it is not set.
 String GetHomeFolder();
 /// Returns the user's Library folder, without a "/" at the end. It contains preferences and the data of plug-ins.
 String GetUserLibraryFolder();
@@ -28,7 +28,7 @@ enum ShellFolderNumber : int {
   CommonFilesFolder = 43,
 };
 
-/// Returns an empty text if this system has no such folder. Folders of the user are created if they are missing.
+/// Returns an empty string if this system has no such folder. Folders of the user are created if they are missing.
 String GetShellFolder(int number);
 inline String GetDocumentsFolder() { return GetShellFolder(DocumentsFolder); }
 inline String GetDesktopFolder() { return GetShellFolder(DesktopFolder); }
@@ -43,7 +43,7 @@ inline String GetProgramFilesFolder() { return GetShellFolder(ProgramFilesFolder
 inline String GetCommonFilesFolder() { return GetShellFolder(CommonFilesFolder); }
 
 /// Returns the folder of the fonts, or "Documents" in the home folder, even if the desktop uses another folder for
-/// documents. All other numbers give an empty text.
+/// documents. All other numbers give an empty string.
 String GetSpecialFolderPath(int number);
 
 }  // namespace meshlo

@@ -94,7 +94,7 @@ class TStringList : public TPersistent {
   }
   bool OwnsObjects() const { return freeObject_ != nullptr; }
 
-  /// Returns the part before the first separator, or an empty text if there is none.
+  /// Returns the part before the first separator, or an empty string if there is none.
   String Name(int index) const;
   String ValueFromIndex(int index) const;
   int IndexOfName(StringView name) const;

@@ -1,4 +1,4 @@
-// Converts lists to a single text and back, in memory and in files.
+// Converts lists to a single string and back, in memory and in files.
 #include <algorithm>
 
 #include "platform/StringList.h"
@@ -46,7 +46,7 @@ std::string Encode(StringView text, TextEncoding encoding) {
   return bytes;
 }
 
-/// Reads the items of a delimited text one after the other.
+/// Reads the items of a delimited string one after the other.
 class ItemReader {
  public:
   ItemReader(StringView text, const TStringList& list) : text_(text), list_(list) { SkipBlanks(); }

@@ -15,7 +15,7 @@ bool MatchNameValueLine(StringView line, StringView name, String& value);
 void SplitNameValue(StringView line, String& name, String& value);
 /// Returns the text before the first delimiter, and removes it from `text` together with the delimiter.
 String ExtractUntilDelimiter(String& text, char16_t delimiter = u',');
-/// Returns the index of a text, or -1. Letter case matters.
+/// Returns the index of a string, or -1. Letter case matters.
 int IndexOfStr(StringView text, std::span<const String> texts);
 
 /// Pads a number to at least `width` digits. A minus sign is added in front and does not count.

@@ -29,7 +29,7 @@ std::string EscapedPath(const std::string& path) {
   return escaped;
 }
 
-/// Writes the text file about a deleted item, under a name that is still free. Returns that name, or an empty text if
+/// Writes the text file about a deleted item, under a name that is still free. Returns that name, or an empty string if
 /// this fails.
 std::string WriteTrashInfo(const fs::path& trash, const fs::path& item, const std::string& origin) {
   char date[32];

@@ -7,7 +7,7 @@ namespace meshlo {
 /// Converts letters of all alphabets to upper case, whatever the locale of the process is. ASCII text gives the same
 /// result as with UpperCase.
 String WideUpperCase(StringView text);
-/// Compares texts by the code points of their characters, and returns -1, 0 or 1. `ignoreCase` applies to all
+/// Compares strings by the code points of their characters, and returns -1, 0 or 1. `ignoreCase` applies to all
 /// alphabets.
 int CompareWide(StringView a, StringView b, bool ignoreCase);
 /// Compares names in natural order: case is ignored, and groups of digits are compared as numbers. Returns -1, 0 or 1.

@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// Returns the library of a native plug-in in the plug-in's own folder, or an empty text if there is none. The folder
+/// Returns the library of a native plug-in in the plug-in's own folder, or an empty string if there is none. The folder
 /// ends with "/".
 String FindNativeLibrary(StringView folder, StringView name);
 
@@ -31,7 +31,7 @@ class TPluginFormatOV final : public TPluginFormat {
 
 /// Starts the host's own program that scans for plug-ins, and does not wait for it. The program is in "System/Tools/".
 /// Its name is in the host's settings, as "Plugin manager" under "Software\Corvalis\Shared\Paths". Returns an error
-/// message, or an empty text on success. Main thread.
+/// message, or an empty string on success. Main thread.
 String LaunchPluginManager(StringView hostFolder);
 /// Returns the parameters for that program. vstFolder: another folder to search, or empty.
 String BuildManagerCommandLine(bool deepScan, StringView hostFolder, StringView caption, StringView vstFolder);

@@ -48,7 +48,7 @@ bool MayBeVst3(const TPluginFormat& format, const TPluginFileInfo& file) {
   return !IsVst3Kind(file.PlugClass) && format.AcceptsKind(PluginKind::Vst3Effect);
 }
 
-/// Returns the path of an info file in "Plugin IDs/", or an empty text if the plug-in has no identifier.
+/// Returns the path of an info file in "Plugin IDs/", or an empty string if the plug-in has no identifier.
 String PluginIDFileName(std::int32_t kind, std::uint8_t bitSize, std::uint32_t magic, const TGuid& guid) {
   const StringView suffix = bitSize == PluginBits::Bits64 ? u" [64bit].NFO" : u".NFO";
   if (IsVst2Kind(kind) && magic != 0) return u"VST/" + IntToText(static_cast<std::int32_t>(magic)) + String(suffix);

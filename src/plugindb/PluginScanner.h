@@ -65,7 +65,7 @@ class TPluginScanner {
     if (OnLog) OnLog(text, step);
   }
   void ReportProgress(const String& fileName, std::int32_t kind, std::int64_t position, std::int64_t count);
-  /// Returns an error message, or an empty text on success.
+  /// Returns an error message, or an empty string on success.
   String TryScan(unsigned options);
   void ScanInternal(unsigned options);
   void EndScan(const String& problem);

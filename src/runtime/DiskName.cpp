@@ -28,7 +28,8 @@ bool SameName(std::string_view a, std::string_view b) {
   return !IsAscii(a) && !IsAscii(b) && SameText(NormalizeStringNFC(ToUtf16(a)), NormalizeStringNFC(ToUtf16(b)));
 }
 
-/// Returns the entry of a folder that matches the name: the first in byte order if there are several, or an empty text.
+/// Returns the entry of a folder that matches the name: the first in byte order if there are several, or an empty
+/// string.
 std::string FindEntry(const std::string& folder, std::string_view name) {
   const std::unique_ptr<DIR, int (*)(DIR*)> entries(::opendir(folder.empty() ? "." : folder.c_str()), ::closedir);
   if (!entries) return {};

@@ -150,11 +150,11 @@ constexpr Class Describe() {
   return info;
 }
 
-/// The value of a published property. Texts, numbers, flags, enumerations and binary data are copied. Objects are
+/// The value of a published property. Strings, numbers, flags, enumerations and binary data are copied. Objects are
 /// stored as borrowed pointers.
 using PropertyValue = std::variant<std::int64_t, double, String, TObject*, std::vector<std::byte>>;
 
-/// A property that can be found by its name. Properties are used to translate texts, to follow references to other
+/// A property that can be found by its name. Properties are used to translate text, to follow references to other
 /// objects, and to store sample settings. A class lists its own properties and inherits the others:
 ///
 ///   std::span<const Property> TLabel::Published() {  // static

@@ -38,8 +38,8 @@ void Append(std::string& text, char32_t c) {
   }
 }
 
-/// Returns the number of ASCII characters at the start of a text. Usually that is the whole text, and ASCII is the same
-/// in both encodings.
+/// Returns the number of ASCII characters at the start of a string. Usually that is the whole string, and ASCII is the
+/// same in both encodings.
 template <class View>
 std::size_t AsciiPrefixLength(View text) {
   const auto other = std::find_if(text.begin(), text.end(), [](auto c) { return c < 0 || c >= 0x80; });
@@ -170,7 +170,7 @@ std::vector<String> Split(StringView text, char16_t separator) {
 }
 
 String NormalizeStringNFC(StringView text) {
-  // All combining characters have codes from FirstCombining on. A text without any is already composed.
+  // All combining characters have codes from FirstCombining on. A string without any is already composed.
   const bool composed = std::ranges::all_of(text, [](char16_t c) { return c < FirstCombining; });
   return composed || !composeText ? String(text) : composeText(text);
 }

@@ -37,12 +37,12 @@ String ReplaceAll(StringView text, StringView what, StringView with);
 /// Converts text to Unicode's normalization form C, in which a letter with an accent is a single character. In file
 /// names from a Mac, letters and accents are separate.
 String NormalizeStringNFC(StringView text);
-/// Sets the function that does the work of NormalizeStringNFC, which returns texts unchanged until then. The function
+/// Sets the function that does the work of NormalizeStringNFC, which returns strings unchanged until then. The function
 /// belongs to a library that already has the large Unicode tables. It is called on any thread.
 void SetTextComposer(String (*compose)(StringView text));
 /// Replaces each "%s" or "%d" in the text with the next value.
 String FormatText(StringView text, std::initializer_list<StringView> values);
-/// Splits text at each separator: n separators give n + 1 pieces, and an empty text gives one empty piece.
+/// Splits text at each separator: n separators give n + 1 pieces, and an empty string gives one empty piece.
 std::vector<String> Split(StringView text, char16_t separator);
 
 String IntToText(std::int64_t value);
@@ -64,8 +64,8 @@ String FloatToText(double value, int digits = 15);
 
 /// Cuts UTF-8 text to at most `bytes` bytes without splitting a character.
 std::string_view CutUtf8(std::string_view text, std::size_t bytes);
-/// Copies text and a terminating zero into a foreign buffer of `capacity` bytes. A text that is too long is cut between
-/// two characters.
+/// Copies text and a terminating zero into a foreign buffer of `capacity` bytes. A string that is too long is cut
+/// between two characters.
 void CopyUtf8(char* buffer, std::size_t capacity, std::string_view text);
 inline void CopyUtf8(char* buffer, std::size_t capacity, StringView text) { CopyUtf8(buffer, capacity, ToUtf8(text)); }
 

@@ -15,7 +15,7 @@ using Bytes = std::span<const std::byte>;
 
 constexpr std::size_t PositionSize = 8;
 
-/// Returns the bytes after a text, or none if it does not occur. `before` receives the bytes in front of it.
+/// Returns the bytes after a string, or none if it does not occur. `before` receives the bytes in front of it.
 Bytes FindAfter(Bytes bytes, std::string_view text, Bytes* before = nullptr) {
   const auto wanted = std::as_bytes(std::span(text));
   const auto found =

@@ -13,7 +13,7 @@ namespace {
 constexpr std::int64_t PathManagerRequest = 71;
 constexpr std::int64_t TranslatorRequest = 86;
 
-/// Returns the folder of the host's message catalogues, or an empty text if the host does not report one.
+/// Returns the folder of the host's message catalogues, or an empty string if the host does not report one.
 String GetLanguagesFolder(IPathManager* paths) {
   std::array<char, PathBufferSize + 1> buffer{};
   return paths && paths->GetPath(PathId::Languages, "", 0, 0, buffer.data()) ? ToUtf16(buffer.data()) : String();

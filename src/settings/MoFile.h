@@ -21,7 +21,7 @@ class TMoFile {
   /// Returns the translation of a key, or nothing. The text is valid as long as this object exists. Plural forms are
   /// separated by zero characters, both in the key and in the translation.
   std::optional<std::string_view> Find(std::string_view key) const;
-  /// Returns the value from a line "Name: value" in the header, or an empty text. The letter case of the name is
+  /// Returns the value from a line "Name: value" in the header, or an empty string. The letter case of the name is
   /// ignored.
   String HeaderField(StringView name) const;
 

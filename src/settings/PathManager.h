@@ -33,7 +33,7 @@ class TPathManager {
   void AddPath(std::uint32_t path, int set, std::uint32_t flags);
   void SetPathFolder(std::uint32_t path, std::uint8_t root, StringView folder);
 
-  /// Returns an empty text if the path has no folder for the root.
+  /// Returns an empty string if the path has no folder for the root.
   String GetPathByID(std::uint32_t path, std::uint8_t root) const;
   String GetRootSetFolder(std::uint8_t root, int set) const;
   bool HasSeveralLocations(std::uint32_t path) const;

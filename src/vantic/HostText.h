@@ -7,8 +7,8 @@
 
 namespace meshlo {
 
-/// A text that is passed to a host or a plug-in. It converts to the address of a zero-terminated UTF-8 string, which is
-/// valid as long as this object exists.
+/// A string that is passed to a host or a plug-in. It converts to the address of a zero-terminated UTF-8 string, which
+/// is valid as long as this object exists.
 class HostText {
  public:
   explicit HostText(StringView text) : utf8_(ToUtf8(text)) {}
@@ -18,7 +18,7 @@ class HostText {
   std::string utf8_;
 };
 
-/// Returns the text at such an address, or an empty text if the address is 0.
+/// Returns the string at such an address, or an empty string if the address is 0.
 inline String TextAt(std::int64_t address) {
   return address ? ToUtf16(reinterpret_cast<const char*>(address)) : String();
 }

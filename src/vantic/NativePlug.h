@@ -36,7 +36,7 @@ class TNativeVanticPlug : public TVanticPlug {
   std::int64_t Request(std::int64_t request, std::int64_t index = 0, std::int64_t value = 0) {
     return Host.HandleMessage(HostTag, request, index, value);
   }
-  /// Like Request, for requests that return a text.
+  /// Like Request, for requests that return a string.
   String RequestText(std::int64_t request, std::int64_t index = 0, std::int64_t value = 0) {
     return TextAt(Request(request, index, value));
   }

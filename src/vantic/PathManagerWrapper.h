@@ -39,7 +39,7 @@ class TPathManagerWrapper {
 
   IPathManager* Manager() const { return manager_; }
 
-  /// Returns an empty text if the host finds nothing.
+  /// Returns an empty string if the host finds nothing.
   String GetPath(std::uint32_t path, StringView subPath = {}, std::uint32_t rootMask = 0,
                  std::uint32_t flags = PathFlag::WithoutCheck) const;
   String GetPathByID(std::uint32_t path, std::uint8_t root) const;

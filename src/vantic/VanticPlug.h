@@ -6,7 +6,7 @@
 #include "platform/HostStream.h"
 
 // The binary interface between a host and its native plug-ins. Both sides are built separately, so the order of the
-// virtual functions, their arguments and the numbers below must never change. Texts are zero-terminated UTF-8, and an
+// virtual functions, their arguments and the numbers below must never change. Strings are zero-terminated UTF-8, and an
 // empty text stands for a missing one. Neither class has a base or a virtual destructor; derived classes add theirs
 // after the functions declared here.
 
@@ -173,7 +173,7 @@ enum : std::int64_t {
   Playing = 12,        // value: 0 or 1
   SongPosition = 13,   //
   TimeSignature = 14,  // value: TTimeSignature*
-  CollectedFile = 15,  // index; returns a text
+  CollectedFile = 15,  // index; returns a string
   Tempo17 = 17,        // value
   FileDropped = 18,    // index: 1 in reply to BrowsePlugins, value: path; the wrapper returns 1 if it used the file
   HostValue20 = 20,    // value
@@ -189,7 +189,7 @@ enum : std::int64_t {
   HideAllWindows = 34,  //
   Snapshot = 35,        // value: TSnapshotRequest*
   PluginOption = 36,    // value: 0 or 1
-  DisplayName = 37,     // returns a text
+  DisplayName = 37,     // returns a string
   Position = 39,        // value: int64[2], top left and bottom right of the visible area, x in the lower half
   Loaded = 40,          //
   Answer46 = 46,        // index, value
@@ -279,12 +279,12 @@ enum : std::int64_t {
   Request4 = 4,
   WantsNotes = 5,  // 0, 0 or 1
   Request6 = 6,
-  Request7 = 7,            // index, text; returns a text
+  Request7 = 7,            // index, text; returns a string
   ParamNamesChanged = 8,   // first, last parameter
   ProgramCount = 9,        // 0, count
   SetDisplayName = 10,     // 0, text
   IdleMode = 13,           // 0, IdleWhen
-  AbsoluteFileName = 14,   // 0, text; returns a text
+  AbsoluteFileName = 14,   // 0, text; returns a string
   BrowsePlugins = 15,      // 1 effects, 2 generators; plus 4 for the whole list
   Request16 = 16,          // index, value
   Request17 = 17,          // index, value
@@ -297,8 +297,8 @@ enum : std::int64_t {
   Request24 = 24,          // returns 0
   OutputControllers = 25,  // first, count
   ParamCountChanged = 27,  //
-  StoredFileName = 28,     // 0, text; returns a text
-  GetFolder = 29,          // HostFolder, value; returns a text
+  StoredFileName = 28,     // 0, text; returns a string
+  GetFolder = 29,          // HostFolder, value; returns a string
   LatencyChanged = 30,     // 0, samples
   OpenContentPage = 31,    // 0, text or 0
   Request32 = 32,          // flag, text
@@ -315,7 +315,7 @@ enum : std::int64_t {
   ShowInBrowser = 44,     // kind, text
   PluginMessage = 45,     // 0, text
   GetWindow = 46,         // returns a window handle
-  GetDataFolder = 47,     // returns a text
+  GetDataFolder = 47,     // returns a string
   ModulesChanged = 48,    //
   Request49 = 49,         // 0, text
   CountIO = 50,           // 0 inputs, 1 outputs; returns a count
@@ -329,7 +329,7 @@ enum : std::int64_t {
   TimerValue = 58,        // returns a value of the shared timer
   Request59 = 59,         //
   Request60 = 60,         // index, value
-  Request61 = 61,         // index; returns a text
+  Request61 = 61,         // index; returns a string
   FileDraggedOut = 63,    // a file that the user dragged out was dropped, and is about to be written
   Request64 = 64,         //
   ForwardKey = 65,        // key * 65536 + shift state, value; returns non-zero if used
@@ -382,7 +382,7 @@ constexpr bool IsQuestion(std::int64_t style) {
 }
 }  // namespace MessageStyle
 
-/// Both HandleMessage functions pass records and texts as addresses.
+/// Both HandleMessage functions pass records and strings as addresses.
 inline std::int64_t AddressOf(const void* data) { return reinterpret_cast<std::int64_t>(data); }
 
 class TVanticPlug {
@@ -479,7 +479,7 @@ class TVanticPlugHost {
   virtual void PlayOutputVoice(std::int64_t voice) = 0;
   virtual void ReleaseOutputVoice(std::int64_t voice) = 0;
   virtual std::int64_t HostCall54() = 0;
-  /// buffer: 256 bytes that contain a text, which the host changes. Returns non-zero on success.
+  /// buffer: 256 bytes that contain a string, which the host changes. Returns non-zero on success.
   virtual std::int64_t HostCall55(std::int64_t code, std::int64_t index, const char* text, char* buffer, std::int64_t a,
                                   std::int64_t b, std::int64_t c, std::int64_t d, std::int64_t e) = 0;
   virtual void SuspendProcessing() = 0;

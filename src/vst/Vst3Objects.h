@@ -247,7 +247,7 @@ String TextOf(const char (&buffer)[N]) {
   return AnsiBufToString(buffer, N - 1);
 }
 
-/// A buffer for a text from a plug-in, with spare room because some plug-ins write more than they are allowed to.
+/// A buffer for a string from a plug-in, with spare room because some plug-ins write more than they are allowed to.
 struct TVST3Text {
   vst3::String128 Text{};
   vst3::TChar Spare[128]{};

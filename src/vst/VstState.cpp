@@ -151,7 +151,7 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
 
 void TVSTPlugin::RestoreChunk(std::vector<std::byte> chunk, bool asProgram) {
   const auto size = static_cast<std::intptr_t>(chunk.size());
-  chunk.resize(chunk.size() + TVst2State::ChunkRoom);  // some plug-ins read it as a text, up to a terminating zero
+  chunk.resize(chunk.size() + TVst2State::ChunkRoom);  // some plug-ins read it as a string, up to a terminating zero
   Dispatch(effSetChunk, asProgram, size, chunk.data());
   hasChunk_ = true;
 }

@@ -14,7 +14,7 @@ TShortCut ShortCut(std::uint16_t key, TShiftState shift);
 void ShortCutToKey(TShortCut shortCut, std::uint16_t& key, TShiftState& shift);
 /// Returns the text that menus and hints show, such as "Shift+Ctrl+Alt+F1". Empty for keys without a name.
 String ShortCutToText(TShortCut shortCut);
-/// Reads texts in the Windows style, such as "Ctrl+S", "^S" and "Shift+Alt+Del". Returns 0 for other texts.
+/// Reads strings in the Windows style, such as "Ctrl+S", "^S" and "Shift+Alt+Del". Returns 0 for other strings.
 TShortCut TextToShortCut(StringView text);
 
 /// Returns the caption without its hotkey marks. "&&" becomes "&".

@@ -57,7 +57,7 @@ TEST(OggLibrary, LimitsTheLengthAndReportsProgress) {
   EXPECT_GT(reports, 5);
 }
 
-/// According to its header, a text in the file is a gigabyte long.
+/// According to its header, a string in the file is a gigabyte long.
 TEST(OggLibrary, LimitsTheMemoryForDamagedFiles) {
   const TemporaryFolder folder;
   constexpr std::int32_t claimed = 1 << 30, max = 1 << 28;

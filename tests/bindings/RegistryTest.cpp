@@ -154,7 +154,7 @@ TEST(Registry, AcceptsWritesFromSeveralProcesses) {
   constexpr int processes = 4, values = 300;
   std::vector<pid_t> children;
   for (int id = 0; id < processes; ++id) {
-    // The long texts make the file grow beyond the size at which it is compacted.
+    // The long strings make the file grow beyond the size at which it is compacted.
     children.push_back(InAnotherProcess([id] {
       for (int i = 0; i < values; ++i) {
         const bool stored = TRegIniFile().WriteString(Key, u"shared" + IntToText(id), LongText(i)) &&

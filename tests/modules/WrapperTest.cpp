@@ -100,7 +100,7 @@ TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
   plugin->SetParamValue(0, 0.5f, false, false);
   EXPECT_NEAR(plugin->GetParamValue(0), 0.5f, 1e-6f);
   EXPECT_EQ(plugin->GetParamDisplayFor(0, plugin->GetParamValue(0)), u"high");
-  EXPECT_EQ(plugin->GetParamDisplayFor(0, 0.25f), u"25%");  // VST 2 only has texts for current values
+  EXPECT_EQ(plugin->GetParamDisplayFor(0, 0.25f), u"25%");  // VST 2 only has strings for current values
   probe_->Host(probe_->Effect, vst2::audioMasterAutomate, 0, 0, nullptr, 0.5f);
   EXPECT_THAT(host_.Params, testing::ElementsAre(testing::Pair(0, 0.5f)));
 

@@ -140,7 +140,7 @@ TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
   }
 }
 
-/// Converts a state to the layout of an old version, with 8-bit texts. Without `blocks`, modules and connections are
+/// Converts a state to the layout of an old version, with 8-bit strings. Without `blocks`, modules and connections are
 /// not enclosed in blocks.
 std::string InOldLayout(std::string_view saved, std::int32_t version, bool blocks) {
   constexpr std::uint32_t texts[] = {1010, 1402, 5004, 5006, 5008, 5010, 5011};
@@ -488,7 +488,7 @@ TEST_F(ModulesTest, ReportsWhyADroppedFileCannotBeLoaded) {
   drop();
   EXPECT_EQ(Plug.ModuleRequest.Place, AutomaticPlace) << "the place is not kept for another plug-in";
   const std::vector<std::byte> bytes = ReadFile(file);
-  ReplaceFile(file, std::span(bytes).first(40));  // cut off within a text
+  ReplaceFile(file, std::span(bytes).first(40));  // cut off within a string
   drop();
   EXPECT_EQ(Plug.Map->Modules.size(), 1u);
   EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("loading the Orvane plugin \"Gain\""),

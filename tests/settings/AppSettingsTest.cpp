@@ -95,7 +95,7 @@ TEST(RegSettings, KeepsDeclaredSettings) {
 
   TRegistry key;
   ASSERT_TRUE(key.OpenKey(u"Software\\Corvalis\\Test\\List/1", true));
-  key.WriteInteger(u"Path", 5);  // not a text
+  key.WriteInteger(u"Path", 5);  // not a string
   ASSERT_TRUE(key.OpenKey(u"Software\\Corvalis\\Elsewhere", true));
   key.WriteInteger(u"Volume", 11);
   TRegSettings store(CurrentUserRoot, base);

@@ -9,7 +9,7 @@ namespace meshlo::survey {
 enum class Level { Format, Wrapper, Program };
 
 /// Loads a plug-in, changes parameters, saves the state, restores it in other instances, and compares their audio.
-/// Returns what went wrong, or an empty text. Call it in a separate process, which the plug-in may crash.
+/// Returns what went wrong, or an empty string. Call it in a separate process, which the plug-in may crash.
 std::string CheckPlugin(Level level, const std::string& path);
 
 /// The result for libraries that contain no plug-in, but are shared by other plug-ins.

@@ -6,9 +6,9 @@
 #include <cstring>
 #include <string_view>
 
-// The interface between the plug-in and the Cocoa bridge library: handles, texts, records, IDs and entries. Main thread
-// only, except for QNObjectPostCustomEvent and the entries that say "Any thread". All coordinates are in pixels from
-// the top left corner.
+// The interface between the plug-in and the Cocoa bridge library: handles, strings, records, IDs and entries. Main
+// thread only, except for QNObjectPostCustomEvent and the entries that say "Any thread". All coordinates are in pixels
+// from the top left corner.
 
 namespace meshlo {
 
@@ -38,7 +38,7 @@ struct BridgeString {
   }
 };
 
-/// Reference-counted list of texts or handles. It owns its texts, but not its handles.
+/// Reference-counted list of strings or handles. It owns its strings, but not its handles.
 struct BridgeArray {
   std::int32_t References;
   std::int32_t Count;
@@ -105,7 +105,7 @@ struct RegionRect {
 
 /// Property IDs for QNObjectGetProp and QNObjectSetProp. The first letter of a comment is the type in the buffer:
 /// b = 32-bit boolean, i = 64-bit integer, p = pointer or handle, r = BridgeRect, z = BridgeSize, t = BridgePoint,
-/// s = BridgeString*. The reader of a text must release it. The writer of a text keeps its own reference.
+/// s = BridgeString*. The reader of a string must release it. The writer of a string keeps its own reference.
 namespace ObjectProp {
 constexpr int Owner = 0;  // p, the framework object behind the handle
 }

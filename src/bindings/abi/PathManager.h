@@ -3,10 +3,10 @@
 #include <cstddef>
 #include <cstdint>
 
-// The host's path manager. It knows where the host keeps each kind of data, which is identified by a number. Texts are
-// zero-terminated UTF-8. Results are written into buffers of PathBufferSize bytes. Functions that search return -1 if
-// they found something, otherwise 0. A root is a kind of location: 0 for the user's data, 1 for data that is installed
-// with the host, 2 for downloaded content.
+// The host's path manager. It knows where the host keeps each kind of data, which is identified by a number. Strings
+// are zero-terminated UTF-8. Results are written into buffers of PathBufferSize bytes. Functions that search return -1
+// if they found something, otherwise 0. A root is a kind of location: 0 for the user's data, 1 for data that is
+// installed with the host, 2 for downloaded content.
 
 namespace meshlo {
 

@@ -22,7 +22,7 @@ class ITranslator {
   virtual void Own10() {}
   virtual void Own11() {}
   virtual void Own12() {}
-  /// Both texts are zero-terminated UTF-8. `size` is the size of the buffer.
+  /// Both strings are zero-terminated UTF-8. `size` is the size of the buffer.
   virtual void Translate(const char* text, char* buffer, std::int32_t size) = 0;
 
  protected:
