@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <array>
 #include <set>
 #include <stdexcept>
 #include <thread>
@@ -200,6 +201,29 @@ TEST_F(ProbeEditor, RunsTheTimersOfAModuleUntilItsLastPluginIsDeleted) {
   EXPECT_EQ(handler->addRef(), 2u) << "the module has been released, but its handler has not";
   handler->release();
   EXPECT_NE(runLoop->registerTimer(handler.get(), 1), vst3::kResultOk);
+}
+
+TEST_F(ProbeEditor, RunsTheTimersOfAModuleUntilAllItsPluginsHaveFailed) {
+  int calls = 0;
+  const auto handler = MakeHostObject<TimerHandler>();
+  handler->Then = [&] { ++calls; };
+  hostOfProbe_.Query<vst3::IRunLoop>()->registerTimer(handler.get(), 1);
+  const auto second = LoadProbe();
+  const auto crash = [&](TVanticPlugin& plugin) {
+    std::array<float, 128> buffer{};
+    std::array<float*, 8> buses;
+    buses.fill(buffer.data());
+    probe_->CrashInProcess = true;
+    plugin.SetActive(true);
+    EXPECT_THROW(plugin.Process(buses.data(), buses.data(), 64), EForeignCode);
+    calls = 0;
+  };
+  crash(*plugin_);
+  EXPECT_TRUE(RunUntil([&] { return calls > 0; }));
+  crash(*second);
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(50);
+  RunUntil([&] { return std::chrono::steady_clock::now() > end; });
+  EXPECT_EQ(calls, 0);
 }
 
 TEST_F(ProbeEditor, ReportsACrashInAWindowWithoutDisablingAPlugin) {
