@@ -103,7 +103,9 @@ void TVST3Editor::Open(TViewHandle parent, int x, int y) {
   if (!CreateView()) return panel_.Close();
   // Some views paint their contents in the wrong places unless they know the scale before they are attached. Views
   // whose size does not follow it yet get it afterwards, because some of them would show only a part of their contents.
+  // A view may open with the scale of the last one, so its size at a scale of 1 must be requested.
   const float scale = plugin_.Host().GetHostInfo().DisplayScale;
+  SetScale(1);
   UpdateSize();
   const int unscaledWidth = Width;
   SetScale(scale);

@@ -114,8 +114,10 @@ TEST_F(InstalledPluginWindow, ShowsEditorsAtTheScaleOfTheDisplay) {
     probe = {};
     probe.ViewWidth = 300;
     probe.IsScaledWhenAttached = isLate;
-    EXPECT_EQ(widthOf(PluginKind::Vst3Effect, path.c_str()), 2 * 300);
-    EXPECT_EQ(std::ranges::count(probe.Calls, isLate ? "attached" : "attached with scale"), 1);
+    for (const int windows : {1, 2}) {
+      EXPECT_EQ(widthOf(PluginKind::Vst3Effect, path.c_str()), 2 * 300);
+      EXPECT_EQ(std::ranges::count(probe.Calls, isLate ? "attached" : "attached with scale"), windows);
+    }
   }
   FreeLibrary(library);
 }

@@ -133,7 +133,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
 }
 
 struct View final : Object<IPlugView, IPlugViewContentScaleSupport> {
-  float Scale = 1;
+  float& Scale = probe.ViewScale;
   bool IsAttached = false;
 
   tresult isPlatformTypeSupported(const char*) override { return kResultOk; }

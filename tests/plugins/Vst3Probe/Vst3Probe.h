@@ -21,6 +21,7 @@ struct Vst3Probe {
   int LevelController = 7;       // the MIDI controller that is mapped to Level
   int BendController = -1;
   std::int32_t BendFlags = 0;
+  float ViewScale = 1;                      // the last one that a view received; the next view opens with it
   int ViewWidth = 0;                        // at a scale of 1; there is no view if this is 0
   bool IsScaledWhenAttached = false;        // the size of the view follows the scale only after the view was attached
   std::vector<meshlo::vst3::Event> Output;  // sent with the next block
