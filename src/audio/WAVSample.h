@@ -91,7 +91,7 @@ class TWAVSample : public TSampleInfo {
   std::int64_t DataBytes() const { return Length() * FrameSize(); }
 
   void ClearData() { SetLength(0); }
-  /// These two replace the frames, by none or by silence.
+  // These two replace the frames, by none or by silence.
   void SetFormat(int channels, TSampleFormat format);
   void SetLength(std::int64_t frames);
   /// Replaces the frames by uninitialized ones, all of which the caller must write.
@@ -124,7 +124,7 @@ class TWAVSample : public TSampleInfo {
   /// Reads frames as floats. Frames outside the sample, and those that cannot be read, are silent. Two channels are
   /// averaged to one.
   void ReadFloats(std::int64_t first, std::int64_t count, int channels, float* dest) const;
-  /// These read or write one channel. Frames outside the sample are not written.
+  // These read or write one channel. Frames outside the sample are not written.
   void ReadChannel(int channel, std::int64_t first, std::int64_t count, float* dest) const;
   void WriteChannel(int channel, std::int64_t first, std::int64_t count, const float* source);
   float GetValue(std::int64_t frame, int channel) const;
@@ -149,8 +149,8 @@ class TWAVSample : public TSampleInfo {
   double BaseRate() const { return baseRate_; }
   /// Sets the rate at which the frames are played, without converting them.
   void SetSampleRate(double rate) { rate_ = baseRate_ = rate; }
-  /// The next two convert the frames, with a level from 1 (fastest) to 10 (best). They return false, and change
-  /// nothing, if no sample can have this rate.
+  // The next two convert the frames, with a level from 1 (fastest) to 10 (best). They return false, and change
+  // nothing, if no sample can have this rate.
   bool SetSampleRate(double rate, int level);
   bool Resample(double ratio, int level, TRateCutoff cutoff = rcBelow);
   bool AdaptToHostRate(double hostRate);

@@ -37,13 +37,13 @@ class TRegistry {
 
   /// Returns an empty string if the value does not exist. Throws ERegistryException if the value is not a string.
   String ReadString(StringView name) const;
-  /// These return nothing if the value does not exist or has another type.
+  // These return nothing if the value does not exist or has another type.
   std::optional<std::int32_t> ReadInteger(StringView name) const;
   std::optional<bool> ReadBool(StringView name) const;
   std::optional<double> ReadFloat(StringView name) const;
   std::optional<std::vector<std::byte>> ReadBinaryData(StringView name) const;
 
-  /// These throw ERegistryException if the value cannot be stored.
+  // These throw ERegistryException if the value cannot be stored.
   void WriteString(StringView name, StringView value);
   void WriteInteger(StringView name, std::int32_t value);
   void WriteBool(StringView name, bool value) { WriteInteger(name, value); }
@@ -66,12 +66,12 @@ class TRegIniFile {
  public:
   explicit TRegIniFile(StringView path = {}) : path_(path) {}
 
-  /// These return the fallback if the value does not exist or has another type.
+  // These return the fallback if the value does not exist or has another type.
   String ReadString(StringView section, StringView name, StringView fallback) const;
   std::int32_t ReadInteger(StringView section, StringView name, std::int32_t fallback) const;
   bool ReadBool(StringView section, StringView name, bool fallback) const;
 
-  /// These return whether the value was stored.
+  // These return whether the value was stored.
   bool WriteString(StringView section, StringView name, StringView value);
   bool WriteInteger(StringView section, StringView name, std::int32_t value);
   bool WriteBool(StringView section, StringView name, bool value) { return WriteInteger(section, name, value); }

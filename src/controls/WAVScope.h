@@ -42,7 +42,7 @@ class THQWAVScope : public TQuickGraphicControl {
   void UpdateScope(bool invalidate = true);
   void PaintBackground() override;
 
-  /// Both draw the whole sample, stretched to the rectangle. Sample must be set.
+  // Both draw the whole sample, stretched to the rectangle. Sample must be set.
   void DrawWave(TDIB& image, const TRect& rect, TPixel color);
   void DrawRegions(TDIB& image, const TRect& rect);
 

@@ -4,7 +4,7 @@ namespace meshlo {
 
 // Recursive filters for mono or interleaved stereo. The caller computes the coefficients and keeps the state of each
 // filter, which starts at zero. Source and destination may be the same buffer. A step is added to its coefficient after
-// every frame, but the record of the caller does not change. No filter allocates or locks.
+// every frame, but the coefficients in the caller's record keep their values. No filter allocates or locks.
 
 // --- Second order, direct form
 
@@ -21,6 +21,7 @@ void BiquadStereoDouble(const TBiquadCoefs& coefs, TBiquadState& state, const do
 
 // --- Resonators: a mass that follows the input on a damped spring
 
+/// The coefficients and the state of a filter.
 struct TTwoPoleFilter {
   float Stiffness;
   float Damping;

@@ -39,7 +39,7 @@ enum class TEditorCommand : std::int64_t {
   LinkVelocity,
   Multithreading,
   About,
-  FirstMinimapCommand,  // plus a TMinimapCommand
+  FirstMinimapCommand,  // plus a TMinimapCommand; must stay the last one
 };
 
 /// Something that the user can show or hide in the graph: its command, the scene's option, and the flag in saved

@@ -86,8 +86,8 @@ class TModularScene : public TPanZoomScene {
   void SetMap(TModularMap* map);
   TModularMap* Map() const { return map_; }
 
-  /// These return nullptr for a module or port that the scene does not show. The pointer is only compared, so it may
-  /// belong to a deleted object.
+  // These return nullptr for a module or port that the scene does not show. The pointer is only compared, so it may
+  // belong to a deleted object.
   TModuleVisualObject* FindBox(const TModularModule* module) const;
   TPortScreenPos* FindPort(const TModularIO* port) const;
 

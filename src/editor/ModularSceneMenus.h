@@ -56,7 +56,7 @@ class TModularSceneMenus {
   void AddTargets(TMenuItem& menu, TModularIO& port);
   void Tint(TObject*, TQuickPopupMenuWindow* window);
 
-  /// These return nullptr if the module or port has been deleted.
+  // These return nullptr if the module or port has been deleted.
   TModularModule* Module() const { return scene_.FindBox(module_) ? module_ : nullptr; }
   TModularIO* Port() const { return scene_.FindPort(port_) ? port_ : nullptr; }
 

@@ -37,8 +37,8 @@ void TModularMap::ForEachOutput(Visit visit) {
   }
 }
 
-/// Extends the histories of outputs whose connections need longer delays. Memory is allocated without the lock, so that
-/// blocks can run at the same time.
+/// Extends the histories of outputs whose connections need longer delays. After an edit, memory is allocated without
+/// the lock, so that blocks can run at the same time. Process and Tick hold the lock during the call.
 void TModularMap::GrowHistories() {
   std::vector<TMultiBufferDelay> built;  // new histories; after the swap, the old ones
   for (;;) {

@@ -371,7 +371,7 @@ std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t
   }
   voice->Callback.SetParams(params, levels);
   voice->Note = note;
-  voice->Played = false;
+  voice->NoteOffSent = false;
   lock.unlock();
 
   const bool accepted = Host().OutputVoiceStart({.Output = output,
@@ -404,7 +404,7 @@ void TVanticPlugin::PlayOutputVoice(std::int64_t handle) {
   std::unique_lock lock(outputVoiceLock_);
   TOutputVoice* voice = FindOutputVoice(handle);
   if (!voice) return;
-  voice->Played = true;
+  voice->NoteOffSent = true;
   const TOutputNote note = voice->Note;
   lock.unlock();
   SendNoteEnd(note);
@@ -415,10 +415,10 @@ bool TVanticPlugin::ReleaseOutputVoice(std::int64_t handle) {
   TOutputVoice* voice = FindOutputVoice(handle);
   if (!voice) return false;
   voice->Ended = true;
-  const bool played = voice->Played;
+  const bool noteOffSent = voice->NoteOffSent;
   const TOutputNote note = voice->Note;
   lock.unlock();
-  if (!played) SendNoteEnd(note);
+  if (!noteOffSent) SendNoteEnd(note);
   Host().OutputVoiceRelease(note.Output, note.Tag, note.Color, note.Key);
   voice->Callback.ClearListeners();
   return true;

@@ -89,7 +89,7 @@ struct TOutputNote {
 struct TOutputVoice {
   TOutputVoiceCallback Callback;
   TOutputNote Note;
-  bool Played = false;
+  bool NoteOffSent = false;
   bool Ended = false;
   int BlocksSinceEnd = 0;
 

@@ -12,7 +12,7 @@ class TAbcStringlist : public TStringList {
   TAbcStringlist() = default;
   TAbcStringlist(bool ignoreCase, bool storeUpperCase) : ignoreCase_(ignoreCase), storeUpperCase_(storeUpperCase) {}
 
-  /// These two also apply to the names that are already in the list.
+  // These two also apply to the names that are already in the list.
   void SetIgnoreCase(bool value);
   void SetStoreUpperCase(bool value);
 

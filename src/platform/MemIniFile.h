@@ -12,7 +12,7 @@ class TMemIniFile {
 
   bool SectionExists(StringView section) const { return Find(section) != nullptr; }
   bool ValueExists(StringView section, StringView name) const;
-  /// These return the fallback if there is no such value, or if it has the wrong type.
+  // These return the fallback if there is no such value, or if it has the wrong type.
   String ReadString(StringView section, StringView name, StringView fallback) const;
   std::int32_t ReadInteger(StringView section, StringView name, std::int32_t fallback) const;
   bool ReadBool(StringView section, StringView name, bool fallback) const;

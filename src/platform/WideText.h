@@ -13,7 +13,7 @@ int CompareWide(StringView a, StringView b, bool ignoreCase);
 /// Compares names in natural order: case is ignored, and groups of digits are compared as numbers. Returns -1, 0 or 1.
 int CompareNatural(StringView a, StringView b);
 
-/// These two return false if the prefix or suffix is empty.
+// These two return false if the prefix or suffix is empty.
 bool WideStartsWith(StringView text, StringView prefix, bool ignoreCase = false);
 bool WideEndsWith(StringView text, StringView suffix, bool ignoreCase = false);
 

@@ -17,8 +17,8 @@ struct TParamLink {
   TModularIOParamProperties Range{};  // as last read from the plug-in
 
   bool IsFloat() const { return Range.InfoWord & ParamInfoFlag::Float; }
-  /// These convert between the host's value and a value from 0 to 1. The host's value is an integer in the range, or
-  /// the bits of a float.
+  // These convert between the host's value and a value from 0 to 1. The host's value is an integer in the range, or
+  // the bits of a float.
   float ToNormalized(std::int32_t value) const;
   std::int32_t FromNormalized(double value) const;
 };

@@ -19,7 +19,7 @@ String KindFolder(std::int32_t kind);
 /// Returns the KindFolder, in "Effects/" or "Generators/" if the role is known.
 String RoleKindFolder(std::int32_t kind, KnownState effect, KnownState generator);
 
-/// These convert between full paths and paths relative to the database's "Installed/" folder.
+// These convert between full paths and paths relative to the database's "Installed/" folder.
 String InstalledRelativePath(StringView databaseFolder, StringView path);
 String InstalledPath(StringView databaseFolder, StringView relativePath);
 /// Converts a path from another machine to a path in the "Installed/" folder on this one.

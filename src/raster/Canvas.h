@@ -34,7 +34,7 @@ class TCanvas : public TPersistent {
   TBrush* Brush() const { return brush_; }
   TFont* Font() const { return font_; }
   TPen* Pen() const { return pen_; }
-  /// These copy the values. The argument still belongs to the caller.
+  // These copy the values. The argument still belongs to the caller.
   void SetBrush(TBrush* value) { brush_->Assign(value); }
   void SetFont(TFont* value) { font_->Assign(value); }
   void SetPen(TPen* value) { pen_->Assign(value); }

@@ -63,10 +63,10 @@ enum TRadialShapeFlags : int {
 /// Flag for WritePNGStream: the file is larger, but written faster.
 constexpr int PngUnfiltered = 2;
 
-/// The software image that everything is painted on, with 24 or 32 bits per pixel and rows from the top. Coordinates
-/// are relative to the drawing origin, drawing is limited to ClipRect, and colors are 0xAARRGGBB. An alpha of 256 is
-/// opaque. Assigned images share their pixels: drawing on one changes all of them, but a new size applies only to one.
-/// Main thread only.
+/// The software image that everything is painted on, with 24 or 32 bits per pixel (masks have 8) and rows from the top.
+/// Coordinates are relative to the drawing origin, drawing is limited to ClipRect, and colors are 0xAARRGGBB. An alpha
+/// of 256 is opaque. Assigned images share their pixels: drawing on one changes all of them, but a new size applies
+/// only to one. Main thread only.
 class TDIB : public TGraphic {
   MESHLO_CLASS(TDIB, TGraphic)
  public:
@@ -264,7 +264,8 @@ class TDIB : public TGraphic {
   /// Sets a gradient of three colors, with color2 at entry `split` of 256.
   void SetVectorGradient3(TColor32 color1, TColor32 color2, TColor32 color3, int split, float curve1, float curve2,
                           int flags, int table);
-  /// Sets a gradient of one color, made brighter by level1 at the start and by level2 at the end. Levels are 0 to 255.
+  /// Sets a gradient of one color, made brighter by level1 at the start and by level2 at the end. Levels are -255 to
+  /// 255, and negative ones darken.
   void SetVectorAlphaGradient(TColor32 color, float level1, float level2, float curve, int flags, int table);
   /// Like SetVectorAlphaGradient, with an exponential ramp that starts at entry `split`. Entries before it have its
   /// first color.

@@ -14,8 +14,8 @@ VectorRenderer* TDIB::GetVectorEngine() {
   if (vector_ || !VectorCreateInstance) return vector_;
   vector_ = VectorCreateInstance(this);
   if (!vector_) return nullptr;
-  // At a large scale, a coarser resolution is enough. Single precision matters here: 144 must give exactly 96, not
-  // slightly more.
+  // Above 144 pixels per inch, the tolerance of curves grows with the scale. It is finer than the default up to 288,
+  // and coarser above. Single precision matters here: 144 must give exactly 96, not slightly more.
   if (const float scale = TextPixelsPerInch ? float(TextPixelsPerInch()) * 0.6666667f : 96.0f; scale > 96) {
     vector_->SetResolutionScale(192 / scale);
   }

@@ -15,8 +15,8 @@
 #include "runtime/Text.h"
 
 // The object model of windows, controls and forms. Constructors only set fields. The rest is done by Create,
-// AfterConstruction and Destroy: these are ordinary functions, so calls inside them reach the overrides of derived
-// classes.
+// AfterConstruction and Destroy: unlike constructors, these are virtual functions, so calls inside them reach the
+// overrides of derived classes.
 //
 //   auto* button = New<TSysBtn>(owner);   // new, Create(owner), AfterConstruction()
 //   button->Free();                       // BeforeDestruction(), Destroy(), delete

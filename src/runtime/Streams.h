@@ -35,7 +35,7 @@ class TStream {
  public:
   virtual ~TStream() = default;
 
-  /// These two return the number of bytes that were transferred. It can be less than `count`, and is 0 at the end.
+  // These two return the number of bytes that were transferred. It can be less than `count`, and is 0 at the end.
   virtual std::int64_t Read(void* buffer, std::int64_t count) = 0;
   virtual std::int64_t Write(const void* buffer, std::int64_t count) = 0;
   /// Returns the new position.
@@ -47,7 +47,7 @@ class TStream {
   void SetPosition(std::int64_t position) { Seek(position, SeekOrigin::Beginning); }
   std::int64_t Remaining() { return Size() - Position(); }
 
-  /// These two throw EReadError or EWriteError unless all bytes were transferred.
+  // These two throw EReadError or EWriteError unless all bytes were transferred.
   void ReadBuffer(void* buffer, std::int64_t count);
   void WriteBuffer(const void* buffer, std::int64_t count);
 

@@ -14,8 +14,8 @@ namespace meshlo {
 class TBigInteger {
  public:
   TBigInteger(std::uint32_t value = 0);
-  /// These two expect the most significant byte or digit first. FromHex accepts digits in upper and lower case, and
-  /// throws EConvertError for anything else.
+  // These two expect the most significant byte or digit first. FromHex accepts digits in upper and lower case, and
+  // throws EConvertError for anything else.
   static TBigInteger FromBytes(std::span<const std::byte> bytes);
   static TBigInteger FromHex(std::string_view digits);
   /// Returns the bytes of the number, most significant first. Their count is a multiple of four, so there can be

@@ -144,7 +144,7 @@ class TControl : public TComponent {
   void BringToFront();
   void SendToBack() { SetZOrder(false); }
 
-  // Properties; a setter does nothing when the value is unchanged
+  // Properties. Setters do nothing when the value is unchanged, except SetAction, which copies the action again.
   TWinControl* Parent() const { return parent_; }
   /// Returns the parent. For a form that was placed in a native view instead, returns the control that owns the view.
   TControl* EnclosingControl() const;
@@ -239,7 +239,7 @@ class TControl : public TComponent {
   virtual void MouseUp(TMouseButton button, TShiftState shift, int x, int y);
   virtual void MouseMove(TShiftState shift, int x, int y);
   TMouseActivate MouseActivate(TMouseButton button, TShiftState shift, int x, int y, int hitTest);
-  /// These functions return whether the wheel event was handled.
+  // These functions return whether the wheel event was handled.
   virtual bool DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos);
   virtual bool DoMouseWheelDown(TShiftState shift, TPoint mousePos);
   virtual bool DoMouseWheelUp(TShiftState shift, TPoint mousePos);

@@ -38,15 +38,15 @@ struct TWindowPlacement {
   TPoint MinPosition, MaxPosition;  // filled in by GetWindowPlacement, ignored by SetWindowPlacement
   TRect NormalPosition;
 };
-/// These two functions return false if there is no control behind the handle.
+// These two functions return false if there is no control behind the handle.
 bool GetWindowPlacement(BridgeHandle window, TWindowPlacement& placement);
 bool SetWindowPlacement(BridgeHandle window, const TWindowPlacement& placement);
 
-/// These two functions return the client area of the control behind the handle: GetClientRect in the control's own
-/// coordinates, and GetWindowRect on the screen.
+// These two functions return the client area of the control behind the handle: GetClientRect in the control's own
+// coordinates, and GetWindowRect on the screen.
 TRect GetClientRect(BridgeHandle window);
 TRect GetWindowRect(BridgeHandle window);
-/// Without a rectangle or region, these two functions invalidate the whole control.
+// Without a rectangle or region, these two functions invalidate the whole control.
 void InvalidateRect(BridgeHandle window, const TRect* rect = nullptr);
 void RedrawWindow(BridgeHandle window, RegionHandle region = nullptr);
 /// Moves the pixels inside `rect`, without changing any outside `clip`, and invalidates the area that is uncovered.

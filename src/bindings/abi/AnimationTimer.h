@@ -15,13 +15,14 @@ class IAnimationTimer {
  public:
   virtual void Release() = 0;
   virtual AnimationStatus Register(AnimationCallback callback, void* data) = 0;
-  /// These return whether a callback was removed.
+  // These return whether a callback was removed.
   virtual bool Unregister(AnimationCallback callback, void* data) = 0;
   virtual bool RemoveAll(void* data) = 0;
   virtual void SetInterval(std::int32_t milliseconds) = 0;
-  /// Returns the number of frames since the previous tick, at least 1.
+  /// Returns the number of frames since the previous tick, from 1 to 10.
   virtual std::int32_t ElapsedFrames() = 0;
-  /// Returns the time since the previous tick, in milliseconds.
+  /// Returns the time since the previous tick in milliseconds, but at most 10 intervals, so that animations do not jump
+  /// after a pause.
   virtual double FrameTime() = 0;
   virtual void SetOption(std::int32_t value) = 0;
 

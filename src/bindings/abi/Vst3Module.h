@@ -11,7 +11,7 @@ struct Vst3Module;
 /// The functions that are used here follow twenty-five others.
 struct Vst3ModuleEntries {
   void* Reserved[25];
-  /// The library is closed when its last module has been released.
+  /// Calls the library's ModuleExit when its last module is released. The code of the library stays in memory.
   void (*Release)(Vst3Module* module);
   /// Returns the view of an edit controller, or nullptr if it has none.
   void* (*CreateView)(Vst3Module* module, void* editController);

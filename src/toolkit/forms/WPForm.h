@@ -30,7 +30,7 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   TRect InnerBoundsInParent() const;
   /// MaxInt for `left` or `top` keeps that edge in place.
   void SetInnerBounds(int left, int top, int width, int height);
-  /// These get and set the inner bounds to which a rolled-up or maximized form will return.
+  // These get and set the inner bounds to which a rolled-up or maximized form will return.
   TRect GetInnerBoundsState();
   void SetInnerBoundsState(int left, int top, int width, int height);
 

@@ -87,7 +87,7 @@ extern template class TQuickContainer<TForm>;
 // --- For all self-drawn controls
 
 void SetControlDispMetrics(TControl* control, TDispMetrics* metrics);
-/// These also rescale the control and its children if the resolution changes.
+// These also rescale the control and its children if the resolution changes.
 void UseDefaultDispMetrics(TWinControl* control);
 void UseMenuDispMetrics(TWinControl* control);
 TDispMetrics& GetControlDispMetrics(const TControl* control);

@@ -9,7 +9,7 @@ namespace meshlo {
 
 /// Calls `event` every `milliseconds`, until the timer is canceled or started again.
 void StartSharedTimer(int milliseconds, const TNotifyEvent& event);
-/// Both stop the timer if it runs for that event or object, and return whether it did.
+// Both stop the timer if it runs for that event or object, and return whether it did.
 bool CancelSharedTimer(const TNotifyEvent& event);
 bool CancelSharedTimerFor(const TObject* target);
 

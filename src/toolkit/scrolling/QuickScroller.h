@@ -117,8 +117,8 @@ class TQuickScroller : public TQuickBorderedControl {
   /// Must be called at the end of a gesture: the bar coasts, springs back or moves to the nearest page.
   void Change();
 
-  /// The duration of a glide in milliseconds; 0 for none. With a negative value, the length of the selection glides,
-  /// too.
+  /// The duration of a glide, or 0 for none. The unit is a millisecond at a SmoothingFactor of 256, and half of that at
+  /// the default of 128. With a negative value, the length of the selection glides, too.
   int SmoothingTime() const { return smoothingTime_; }
   void SetSmoothingTime(int value);
   void StopSmoothing(bool notify);
