@@ -51,6 +51,17 @@ bool ReadBody(BigEndianReader& reader, FxRecord& record) {
 
 void PutNumber(TStream& stream, std::uint32_t value) { stream.Put(SwapBytes32(value)); }
 
+constexpr std::size_t SizeFieldEnd = 8;  // the magic number and the size are not part of the size
+
+/// Returns the size of a record without the programs that follow a Bank.
+std::size_t ByteSize(const FxRecord& record) {
+  const bool isBank = record.Kind == FxKind::Bank || record.Kind == FxKind::ChunkBank;
+  const std::size_t header = 5 * sizeof(std::uint32_t) + (isBank ? record.Reserved.size() : record.Name.size());
+  if (record.Kind == FxKind::Bank) return header;
+  if (record.Kind == FxKind::Program) return header + record.Values.size() * sizeof(float);
+  return header + sizeof(std::uint32_t) + record.Chunk.size();
+}
+
 }  // namespace
 
 String FxRecord::ProgramName() const { return AnsiBufToString(Name.data(), Name.size() - 1); }
@@ -66,7 +77,7 @@ void ReadFxChunks(TStream& stream, std::vector<FxRecord>& records) {
   while (reader.Remaining() >= sizeof ChunkMagic) {
     if (reader.Number() != ChunkMagic) continue;
     FxRecord record;
-    record.ByteSize = reader.Number();
+    reader.Number();  // the size is not needed
     record.Kind = static_cast<FxKind>(reader.Number());
     switch (record.Kind) {
       case FxKind::Program:
@@ -83,9 +94,14 @@ void ReadFxChunks(TStream& stream, std::vector<FxRecord>& records) {
 }
 
 void WriteFxChunks(TStream& stream, std::span<const FxRecord> records) {
-  for (const FxRecord& record : records) {
+  for (std::size_t i = 0; i < records.size(); ++i) {
+    const FxRecord& record = records[i];
+    std::size_t size = ByteSize(record);
+    if (record.Kind == FxKind::Bank) {
+      for (const FxRecord& program : records.subspan(i + 1)) size += SizeFieldEnd + ByteSize(program);
+    }
     PutNumber(stream, ChunkMagic);
-    PutNumber(stream, record.ByteSize);
+    PutNumber(stream, static_cast<std::uint32_t>(size));
     PutNumber(stream, static_cast<std::uint32_t>(record.Kind));
     for (std::int32_t number : {record.Version, record.FxID, record.FxVersion, record.Count}) {
       PutNumber(stream, static_cast<std::uint32_t>(number));
@@ -108,7 +124,6 @@ std::vector<std::byte> BuildChunkProgram(std::int32_t version, std::int32_t fxID
                                          std::span<const std::byte> data) {
   FxRecord record;
   record.Kind = FxKind::ChunkProgram;
-  record.ByteSize = static_cast<std::uint32_t>(52 + data.size());
   record.Version = version;
   record.FxID = fxID;
   record.FxVersion = fxVersion;

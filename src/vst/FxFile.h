@@ -21,7 +21,6 @@ enum class FxKind : std::uint32_t {
 
 struct FxRecord {
   FxKind Kind = FxKind::Program;
-  std::uint32_t ByteSize = 0;  // as stored: the bytes of the record after this field
   std::int32_t Version = 1;
   std::int32_t FxID = 0;
   std::int32_t FxVersion = 0;

@@ -45,7 +45,6 @@ std::vector<std::byte> WrapVst2Bank(std::int32_t uniqueId, std::int32_t version,
   bank.FxID = uniqueId;
   bank.FxVersion = version;
   bank.Count = 1;
-  bank.ByteSize = static_cast<std::uint32_t>(152 + chunk.size());
   bank.Chunk = std::move(chunk);
   WriteFxChunks(stream, {&bank, 1});
   return stream.Take();

@@ -259,7 +259,6 @@ FxRecord TVSTPlugin::ProgramRecord(int program) {
   record.SetProgramName(GetProgramName(program));
   record.Count = CountParams();
   for (int i = 0; i < record.Count; ++i) record.Values.push_back(GetParamValue(i));
-  record.ByteSize = static_cast<std::uint32_t>(48 + 4 * record.Count);
   return record;
 }
 
@@ -282,14 +281,12 @@ void TVSTPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
     if (first.Chunk.empty()) return;
     first.Kind = asProgram ? FxKind::ChunkProgram : FxKind::ChunkBank;
     first.Count = asProgram ? 1 : CountPrograms();
-    first.ByteSize = static_cast<std::uint32_t>((asProgram ? 52 : 152) + first.Chunk.size());
   } else if (asProgram) {
     first = ProgramRecord(GetCurrentProgram());
   } else if (CanReadAllValues()) {
     const std::vector<FxRecord> programs = ProgramRecords();
     first.Kind = FxKind::Bank;
     first.Count = static_cast<std::int32_t>(programs.size());
-    first.ByteSize = static_cast<std::uint32_t>(148 + first.Count * (56 + 4 * CountParams()));
     records.insert(records.end(), programs.begin(), programs.end());
   } else {
     records.clear();

@@ -19,7 +19,6 @@ std::vector<std::byte> Bytes(std::string_view text) {
 FxRecord Program(StringView name, std::vector<float> values) {
   FxRecord record;
   record.Count = static_cast<std::int32_t>(values.size());
-  record.ByteSize = static_cast<std::uint32_t>(48 + 4 * values.size());
   record.FxID = 7;
   record.Values = std::move(values);
   record.SetProgramName(name);
