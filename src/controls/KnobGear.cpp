@@ -10,7 +10,6 @@ namespace meshlo {
 
 namespace {
 
-constexpr double Seam = 0.70710678;
 constexpr TColor32 ShadowColor = 0x48000000;
 
 }  // namespace
@@ -42,8 +41,7 @@ void TKnobPainter::PaintGear() {
   } else if (knob_.GearStyle() == VWG_Smooth) {
     pointerTo_ = (more + 1) * depth * std::exp2(fx_) / 2 + base - 1;
   } else {
-    const double cut = gearRadius_ * std::clamp(knob_.DentSize, 0.0f, 0.75f) / 2;
-    pointerTo_ = base + fx_ * fx_ * std::nearbyint(cut) * (2 * more + 1);
+    pointerTo_ = base + fx_ * fx_ * CogGapDepth() * (2 * more + 1);
   }
 }
 
@@ -63,16 +61,18 @@ void TKnobPainter::PaintCapRing() {
 
 // --- The outline. The rim is drawn under the face, as the same shape but larger by the width of a line.
 
+double TKnobPainter::CogGapDepth() const {
+  return std::nearbyint(gearRadius_ * std::clamp(knob_.DentSize, 0.0f, 0.75f) / 2);
+}
+
 /// Returns the radius from which the dents extend inwards and outwards.
 double TKnobPainter::GearBase() const {
   const double depth = knob_.DentSize * gearRadius_;
   switch (knob_.GearStyle()) {
     case VWG_Smooth:
       return std::nearbyint(gearRadius_ - 2 * depth / 3) - line_;
-    case VWG_Cog: {
-      const double cut = std::nearbyint(gearRadius_ * std::clamp(knob_.DentSize, 0.0f, 0.75f) / 2);
-      return std::nearbyint(gearRadius_ - cut) - line_;
-    }
+    case VWG_Cog:
+      return std::nearbyint(gearRadius_ - CogGapDepth()) - line_;
     default:
       return gearRadius_ - line_ + fx_ * line_;
   }
@@ -83,7 +83,7 @@ double TKnobPainter::GearReach() const {
   const double depth = knob_.DentSize * gearRadius_, more = knob_.PointerDentSize;
   if (knob_.GearStyle() == VWG_Smooth) return GearBase() + depth + std::max(0.0, depth * more) + line_;
   if (knob_.GearStyle() == VWG_Dented) return gearRadius_ + line_ + std::max(0.0, depth * more);
-  const double cut = std::nearbyint(gearRadius_ * std::clamp(knob_.DentSize, 0.0f, 0.75f) / 2);
+  const double cut = CogGapDepth();
   return GearBase() + cut + std::max(0.0, 2 * cut * more) + line_;
 }
 
@@ -92,10 +92,8 @@ double TKnobPainter::GearCapRadius() const {
   switch (knob_.GearStyle()) {
     case VWG_Smooth:
       return Snapped(base * size * 0.8);
-    case VWG_Cog: {
-      const double cut = std::nearbyint(gearRadius_ * std::clamp(knob_.DentSize, 0.0f, 0.75f) / 2);
-      return Snapped(base * size - cut) - 0.6 * fx_ * fx_ * cut;
-    }
+    case VWG_Cog:
+      return Snapped(base * size - CogGapDepth()) - 0.6 * fx_ * fx_ * CogGapDepth();
     default:
       return Snapped((gearRadius_ - line_ - depth) * size) - (knob_.DentGap + 1) * fx_ * depth / 2;
   }
@@ -145,7 +143,7 @@ void TKnobPainter::AddSmoothGear(double base, double gap) {
 
 void TKnobPainter::AddCog(double base, double inset) {
   const double step = Pi / (2 * knob_.DentCount), power = fx_ * fx_, gap = knob_.DentGap;
-  const double cut = std::nearbyint(gearRadius_ * std::clamp(knob_.DentSize, 0.0f, 0.75f) / 2);
+  const double cut = CogGapDepth();
   const double valley = base - power * cut, tooth = 2 * power * cut, more = tooth * knob_.PointerDentSize;
   const auto angle = [&](int k) {
     double at = k - 1.5 - (gap - inset) / 2;
@@ -184,9 +182,9 @@ void TKnobPainter::AddDents(double base, double gap) {
 void TKnobPainter::PaintGearRim(double base) {
   const bool glass = knob_.CapStyle == VWC_GearGlass, open = glass || knob_.CapStyle == VWC_GearOutline;
   const double hole = capRadius_ - line_;
-  if (glass) image_.FillSoftCircleAA(Opaque, float(cx_ - 0.5), float(cy_ - 0.5), 0, float(hole + Seam), 1, true);
+  if (glass) image_.FillSoftCircleAA(Opaque, float(cx_ - 0.5), float(cy_ - 0.5), 0, float(hole + SeamOverlap), 1, true);
   const bool shaped = AddGearPath(Rim, base);
-  if (!shaped) Ring(knob_.outlineColor_, base + 0.5 - Seam, base + line_ + 0.5);
+  if (!shaped) Ring(knob_.outlineColor_, base + 0.5 - SeamOverlap, base + line_ + 0.5);
   if (!shaped && !open) return;
   if (open) v_->AddEllipse(cx_, cy_, hole, hole, 1);
   Fill(knob_.outlineColor_);

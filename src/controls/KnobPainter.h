@@ -68,6 +68,7 @@ class TKnobPainter {
   // Gear: determines the radius of the cap and the position of the pointer
   void PaintGear();
   void PaintCapRing();
+  double CogGapDepth() const;
   double GearBase() const;
   double GearReach() const;
   double GearCapRadius() const;

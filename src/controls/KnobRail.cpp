@@ -6,12 +6,6 @@
 
 namespace meshlo {
 
-namespace {
-
-constexpr double Seam = 0.70710678;  // overlap of a ring with the disc inside it
-
-}  // namespace
-
 void TKnobPainter::PaintRail() {
   knobRadius_ = radius_;
   const auto gear = [&] { gearRadius_ = std::nearbyint(knobRadius_ * knob_.GearSize); };
@@ -150,16 +144,16 @@ void TKnobPainter::PaintGauge() {
   const bool flat = knob_.RailStyle == VWR_FlatGauge;
   const double gap = double(knob_.EndAngle) - knob_.StartAngle, r = knobRadius_;
   if (flat && gap == 0) {
-    Ring(railShade_, r + 0.5 - Seam, r + thin_ + 0.5);
+    Ring(railShade_, r + 0.5 - SeamOverlap, r + thin_ + 0.5);
     Disc(rail_, r + 0.5);
   } else {
     Sector(knob_.StartAngle, knob_.EndAngle - 2 * Pi, r);
     if (gap > Pi / 5) {
-      v_->SetStrokeWidths(thin_, thin_ + Seam);
+      v_->SetStrokeWidths(thin_, thin_ + SeamOverlap);
       v_->SetLineColor(railShade_);
       v_->DrawPath(VectorStrokePath);
     } else {
-      Ring(railShade_, gap == 0 ? r + 0.5 - Seam : 0, r + thin_ + 0.5);
+      Ring(railShade_, gap == 0 ? r + 0.5 - SeamOverlap : 0, r + thin_ + 0.5);
     }
     if (flat) {
       v_->SetFillColor(rail_);

@@ -127,7 +127,7 @@ void TDIB::SetVectorAlphaGradientFrom(TColor32 color, float level1, float level2
 void TDIB::VectorDiscWithRing(double cx, double cy, double radius, double width) {
   VectorRenderer* r = GetVectorEngine();
   if (!r) return;
-  const double inner = radius - 0.70710678118;  // overlaps, so that no seam shows between ring and disc
+  const double inner = radius - SeamOverlap;
   r->BeginPath();
   r->AddEllipse(cx, cy, radius + width, radius + width, 1);
   r->AddEllipse(cx, cy, inner, inner, 0);

@@ -5,6 +5,9 @@
 
 namespace meshlo {
 
+/// How far neighboring shapes must overlap, in pixels, so that no seam shows between their soft edges.
+constexpr double SeamOverlap = 0.70710678118;
+
 /// A rectangle with fractional pixel coordinates.
 struct TRectF {
   float Left = 0;

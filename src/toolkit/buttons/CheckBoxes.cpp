@@ -40,7 +40,7 @@ TPoint TVectorCheckBox::GlyphSize() {
 
 namespace {
 
-constexpr float Seam = 0.70710678118f;  // overlap of neighboring rings
+constexpr auto Seam = static_cast<float>(SeamOverlap);
 
 struct MarkColors {
   TColor32 Off, On, Gloss;

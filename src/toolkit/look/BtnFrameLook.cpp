@@ -181,7 +181,7 @@ void BtnFrameLook::ChooseOutline() {
     if (!Pressed()) Extent = OnlyContent;
     Face = WithAlpha(Face, RoundToInt(down_ * 255));
   }
-  Inset = Single(Has(bsxDouble) ? info_.Metrics->ScaleFloat(1.6f) - FrameOverlap : line_ - 0.40710678118);
+  Inset = Single(Has(bsxDouble) ? info_.Metrics->ScaleFloat(1.6f) - SeamOverlap : line_ + 0.3 - SeamOverlap);
   Room = 0;
 }
 

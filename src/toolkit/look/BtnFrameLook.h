@@ -7,7 +7,6 @@
 namespace meshlo {
 
 constexpr TQuickBorderStyleEx AnyDoubleBorder = bsxDouble | bsxDoubleAlt | bsxDoubleOutline;
-constexpr double FrameOverlap = 0.70710678118;  // between neighboring bands, to hide the seam
 
 /// The colors and widths of a vector frame in one state. From the outside in, a frame consists of the lines of its
 /// border, a shaded band along the edge of the face, and the face.

@@ -13,8 +13,6 @@ namespace meshlo {
 
 namespace {
 
-constexpr double Overlap = FrameOverlap;
-
 float Single(double value) { return static_cast<float>(value); }
 int AlphaOf(TColor32 color) { return static_cast<int>(color >> 24); }
 
@@ -126,7 +124,7 @@ class FramePainter {
     const float reach = look_.BorderDrop + look_.BorderWidth;
     if (Has(bsxDoubleOutline)) {
       engine_.SetLineColor(Opaque(ColorAddBrightness(look_.Back, ColorLuma(look_.Back) * 120 / 256)));
-      Stroke(look_.BorderWidth + look_.Inset, reach + Overlap + 4);
+      Stroke(look_.BorderWidth + look_.Inset, reach + SeamOverlap + 4);
     } else {
       if (miter && !isDouble) engine_.SetLineJoin(VectorJoinMiter);
       if (look_.BorderDrop > 0) {
@@ -138,7 +136,7 @@ class FramePainter {
           engine_.SetLineColor(ring);
         }
         engine_.Translate(0, look_.BorderDrop);
-        Stroke(look_.BorderWidth + look_.Inset, reach + Overlap);
+        Stroke(look_.BorderWidth + look_.Inset, reach + SeamOverlap);
         image_.ResetVectorPath();
       }
       if (miter) engine_.SetLineJoin(VectorJoinMiter);
@@ -153,7 +151,7 @@ class FramePainter {
     } else {
       engine_.SetLineColor(*look_.Border);
     }
-    Stroke(line_ + look_.Inset, line_ + Overlap);
+    Stroke(line_ + look_.Inset, line_ + SeamOverlap);
   }
 
   /// Returns the color for the outer ring of a double border, which is fainter than the border's line. If the line is
@@ -175,7 +173,7 @@ class FramePainter {
       }
       return Draw(VectorFillPath);
     }
-    engine_.SetStrokeWidths(look_.Inset, look_.Inset + Overlap);
+    engine_.SetStrokeWidths(look_.Inset, look_.Inset + SeamOverlap);
     switch (Style()) {
       case FS_SoberCombo:
       case FS_DistinctArrow:
@@ -254,7 +252,7 @@ class FramePainter {
       Stroke(-drawnIn, -1);
     }
     engine_.SetLineColor(look_.Face);
-    Stroke(look_.Inset - drawnIn, look_.Inset + Overlap);
+    Stroke(look_.Inset - drawnIn, look_.Inset + SeamOverlap);
   }
 
   void PaintWheel() {
@@ -325,7 +323,7 @@ class FramePainter {
       SetRadial(paint, r.Left + halfWidth, r.Top + height, halfWidth, height);
       Ramp(paint, color, (down_ * 24 + 24) * light, -6 * light, paint == VectorFillPaint ? 0 : 1.0f / 3);
     }
-    engine_.SetStrokeWidths(line_, line_ + Overlap);  // the band of a double border would extend beyond the frame
+    engine_.SetStrokeWidths(line_, line_ + SeamOverlap);  // the band of a double border would extend beyond the frame
     FillAndStroke();
   }
 
