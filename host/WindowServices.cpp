@@ -2,6 +2,7 @@
 
 #include "bindings/ShellExecute.h"
 #include "controls/NameEdit.h"
+#include "hosting/StateFile.h"
 #include "modules/PluginWindow.h"
 #include "platform/FileNames.h"
 #include "runtime/MainQueue.h"
@@ -90,7 +91,7 @@ void WindowServices::ShowFolderOf(const std::string& file) {
 
 void WindowServices::BrowseDatabase(bool generators) {
   const Owned<TOpenDialog> dialog(New<TOpenDialog>(nullptr));
-  dialog->Filter = u"Plugins|*.ovs";
+  dialog->Filter = u"Plugins|*" + String(StateFileExtension);
   dialog->SetInitialDir(ToUtf16(generators ? session_.Host.GeneratorsFolder : session_.Host.EffectsFolder));
   if (!dialog->Execute()) return;
   const std::string file = ToUtf8(dialog->FileName);

@@ -3,6 +3,7 @@
 #include "editor/EditorForm.h"
 #include "editor/SynthResModule.h"
 #include "graph/ModularMap.h"
+#include "hosting/StateFile.h"
 #include "modules/ModularPlugin.h"
 #include "platform/Files.h"
 #include "settings/MakerPlugins.h"
@@ -15,13 +16,12 @@
 namespace meshlo {
 namespace {
 
-constexpr char16_t PresetExtension[] = u".ovs";
 constexpr TViewOptions DropPortTypes = voAudio | voEvents;
 
 bool MakesModule(StringView fileName) {
   const String extension = WideExtractFileExt(fileName);
   const String& sampler = MakerPlugins().SamplerExtension;
-  return SameText(extension, PresetExtension) || (!sampler.empty() && SameText(extension, sampler));
+  return SameText(extension, StateFileExtension) || (!sampler.empty() && SameText(extension, sampler));
 }
 
 /// Returns the formats as part of a dialog's filter, such as "VST program (*.fxp)|*.fxp|".
@@ -79,7 +79,7 @@ void TSynthEditorForm::CloseModuleEditor(TModularPlugin& module, bool keepWindow
 }
 
 void TSynthEditorForm::HidePluginWindows() {
-  const auto& modules = main_->GetMap().Modules;
+  const auto& modules = main_->GetMap().Modules();
   for (std::size_t i = 0; i < modules.size(); ++i) {
     auto* const module = dynamic_cast<TModularPlugin*>(modules[i].get());
     if (!module) continue;
@@ -108,7 +108,7 @@ void TSynthEditorForm::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu*
   if (menu) {
     String name = ValidateFileName(module.PluginName(), {});
     if (name.empty()) name = ValidateFileName(module.GetInfoText());
-    presetDrag_ = {&module, MakeUniqueFileName(main_->DragFolder() + name + PresetExtension)};
+    presetDrag_ = {&module, MakeUniqueFileName(main_->DragFolder() + name + String(StateFileExtension))};
     DropFileSource->Files = {presetDrag_.FileName};
     main_->ShowHint(TranslateText(u"Dragging ") + ExtractFileName(presetDrag_.FileName));
     DragFromPopupMenu(*menu, *DropFileSource);
@@ -117,14 +117,14 @@ void TSynthEditorForm::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu*
   }
   const Owned<TFavSaveDialog> dialog(New<TFavSaveDialog>(nullptr));
   dialog->Options |= ofOverwritePrompt | ofPathMustExist;
-  dialog->DefaultExt = PresetExtension;
+  dialog->DefaultExt = StateFileExtension;
   const String otherTypes = PresetFilter(module.PresetFormats());
   dialog->Filter = ReplaceAll(TranslateText(u"Orvane state file (*.ovs)|*.ovs|All files (*.*)|*.*"), u"|*.ovs|",
                               u"|*.ovs|" + otherTypes);
   // If there are several types, the one that the user chooses determines the extension.
   dialog->FileName = main_->GetPathManager().GetPath(PathId::PluginPresets, module.PresetFolder(), 0,
                                                      PathFlag::CreateFolder | PathFlag::CreateFolderOfSubPath) +
-                     u"untitled" + (otherTypes.empty() ? PresetExtension : u"");
+                     u"untitled" + String(otherTypes.empty() ? StateFileExtension : u"");
   if (dialog->Execute() && Scene->FindBox(&module)) module.SavePreset(dialog->FileName);
 }
 

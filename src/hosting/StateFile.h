@@ -12,6 +12,7 @@
 
 namespace meshlo {
 
+constexpr StringView StateFileExtension = u".ovs";
 inline constexpr int StateFileFormat = 48;
 
 namespace OvpLoad {

@@ -17,8 +17,6 @@
 namespace meshlo {
 namespace {
 
-constexpr StringView StateExtension = u".ovs";
-
 /// Also returns false if the file is damaged.
 bool ReadPreset(StringView fileName, OvpLoad::TPluginPresetInfo& preset) {
   try {
@@ -43,7 +41,7 @@ void TModularPlugin::ListPresets() {
   });
   presetFiles_.emplace();
   if (!Map->PathManager) return;
-  const String extension(StateExtension);
+  const String extension(StateFileExtension);
   TSearchDirStringList found;
   Map->PathManager->FindFiles(
       PathId::PluginPresets, PresetFolder(), {&extension, 1}, found,
@@ -169,11 +167,11 @@ bool TModularPlugin::IsOwnStateFile(StringView fileName) {
 }
 
 bool TModularPlugin::IsPresetFile(StringView fileName) {
-  return SameText(WideExtractFileExt(fileName), StateExtension) || FindPresetFormat(fileName);
+  return SameText(WideExtractFileExt(fileName), StateFileExtension) || FindPresetFormat(fileName);
 }
 
 bool TModularPlugin::LoadDroppedPreset(StringView fileName) {
-  const bool isState = SameText(WideExtractFileExt(fileName), StateExtension);
+  const bool isState = SameText(WideExtractFileExt(fileName), StateFileExtension);
   if (isState && IsOwnStateFile(fileName)) return ConfirmReplace() && LoadPreset(fileName);
   if (!isState && AcceptsPresetFile(fileName) && LoadPreset(fileName)) return true;
   Callback.MessageBox(

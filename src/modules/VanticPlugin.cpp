@@ -398,7 +398,7 @@ bool TVanticPlugin::LoadStateFile(StringView path) {
 
 bool TVanticPlugin::LoadFile(StringView fileName, bool asData) {
   if (!FileExistsNotDir(fileName)) return false;
-  if (!asData && SameText(WideExtractFileExt(fileName), u".ovs")) return LoadStateFile(fileName);
+  if (!asData && SameText(WideExtractFileExt(fileName), StateFileExtension)) return LoadStateFile(fileName);
   const std::string name = ToUtf8(fileName);
   const auto answer =
       Call([&] { return plug_->HandleMessage(PlugMessage::FileDropped, asData, AddressOf(name.c_str())); });

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "hosting/StateFile.h"
 #include "platform/FileNames.h"
 #include "platform/Numbers.h"
 #include "plugin/MeshloPlug.h"
@@ -170,7 +171,7 @@ void TMeshloPlug::IdleTick() {
 void TMeshloPlug::TakeDroppedFile(const char* name, bool isAnswer) {
   const TModuleRequest wanted = std::exchange(ModuleRequest, {});
   const String file = ToUtf16(name ? name : "");
-  if (!SameText(WideExtractFileExt(file), u".ovs")) return;
+  if (!SameText(WideExtractFileExt(file), StateFileExtension)) return;
   if (isAnswer && wanted.Module) {
     TryFile(file, [&] { return wanted.Module->LoadFile(file, true); });
     return;

@@ -1,5 +1,6 @@
 #include "plugindb/DatabaseCopy.h"
 
+#include "hosting/StateFile.h"
 #include "platform/Files.h"
 #include "plugindb/DraftFolder.h"
 
@@ -49,7 +50,7 @@ bool TDatabaseCopy::ImportNewPlugins(const String& subtree, bool subtreeCopied, 
   const String from = NewPlugins + subtree, to = Destination + subtree + u"New/";
   if (!DirectoryExists(from)) return false;
   TStringList plugins;
-  const String extension[] = {u".OVS"};
+  const String extension[] = {UpperCase(StateFileExtension)};
   ScanFolderFiles(from, extension, plugins, ScanSubfolders | ScanWithoutExtension);
   bool found = false;
   for (const auto& plugin : plugins) {
@@ -59,7 +60,7 @@ bool TDatabaseCopy::ImportNewPlugins(const String& subtree, bool subtreeCopied, 
     if (onlyCheck) continue;
     if (!subtreeCopied) {
       ForceDirectories(to);
-      for (const StringView part : {u".ovs", u".NFO", u".PNG"}) {
+      for (const StringView part : {StateFileExtension, StringView(u".NFO"), StringView(u".PNG")}) {
         CopyFile(plugin.Text + String(part), to + name + String(part), true);
       }
     }

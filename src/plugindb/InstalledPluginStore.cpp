@@ -17,7 +17,7 @@
 namespace meshlo {
 namespace {
 
-constexpr StringView StateExtension = u".ovs", InfoExtension = u".nfo", PictureExtension = u".png";
+constexpr StringView InfoExtension = u".nfo", PictureExtension = u".png";
 constexpr std::size_t MaxFileNameLength = 80;
 
 String RoleFolder(bool effect) { return effect ? u"Effects/" : u"Generators/"; }
@@ -89,7 +89,7 @@ struct TInstalledPluginList::TStoring {
       return !isFree;
     });
     for (int number = 2; !isFree; ++number) isFree = take(plugin.Name, u"_" + IntToText(number));
-    return path + String(StateExtension);
+    return path + String(StateFileExtension);
   }
 };
 
@@ -102,7 +102,7 @@ void TInstalledPluginList::StoreAll() {
     if (!ForceDirectories(folder + RoleFolder(effect)))
       throw EInOutError(u"Cannot create folder \"" + Folders.Database + u"\". " + ToUtf16(std::strerror(errno)));
   }
-  TStoring storing{folder, ListFiles(installed, PictureExtension), ListFiles(DefaultStatesFolder, StateExtension)};
+  TStoring storing{folder, ListFiles(installed, PictureExtension), ListFiles(DefaultStatesFolder, StateFileExtension)};
   for (const auto& plugin : plugins_) StorePlugin(*plugin, storing);
 
   ForceDirectories(installed);
@@ -141,7 +141,7 @@ void TInstalledPluginList::StorePluginAs(TInstalledPlugin& plugin, bool effect, 
 void TInstalledPluginList::SaveStateFile(const TInstalledPlugin& plugin, bool effect, const String& path,
                                          const TStoring& storing) const {
   const String ready = DefaultStatesFolder + MakeSafeFileName(plugin.Name);
-  if (storing.DefaultStates.contains(LowerCase(ready)) && CopyFile(ready + String(StateExtension), path, false)) {
+  if (storing.DefaultStates.contains(LowerCase(ready)) && CopyFile(ready + String(StateFileExtension), path, false)) {
     return Log(u"Save \"" + plugin.Name + u"\" - copied default preset");
   }
   TOVPluginInfo info;

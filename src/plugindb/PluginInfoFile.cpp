@@ -1,5 +1,6 @@
 #include "plugindb/PluginInfoFile.h"
 
+#include "hosting/StateFile.h"
 #include "platform/Files.h"
 
 namespace meshlo {
@@ -140,7 +141,7 @@ std::unique_ptr<TInstalledPlugin> ReadPluginInfoFile(StringView path, const TDat
   if (version == 1) ReadVersion1(info, *plugin);
   if (version == 2) ReadVersion2(info, folders.Host, *plugin);
   if (plugin->FileCount() == 0) return nullptr;
-  if (const String beside = WideChangeFileExt(path, u".ovs");
+  if (const String beside = WideChangeFileExt(path, StateFileExtension);
       findState && !FileExistsNotDir(plugin->StateFileName) && FileExistsNotDir(beside)) {
     plugin->StateFileName = beside;
   }
