@@ -89,7 +89,7 @@ TPoint TWrapperPluginForm::SpaceAroundEditor() {
 /// Returns the height of a window that is rolled up. The window ends above the controls below the caption, which would
 /// cover its frame.
 int TWrapperPluginForm::RolledUpHeight() {
-  const int below = TopPanel->GetVisible() ? TopPanel->Top() : PluginSheet->Top();
+  const int below = TopPanel->Visible() ? TopPanel->Top() : PluginSheet->Top();
   return below - FrameMargins().Bottom - GetInnerRect().Top;
 }
 

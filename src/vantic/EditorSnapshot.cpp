@@ -31,7 +31,7 @@ void PaintControlTo(TWinControl& control, TDIB& image, const TRect& bounds, cons
   }
   for (std::size_t i = 0; painted && i < control.WinControlList().size(); ++i) {
     TWinControl& child = *control.WinControlList()[i];
-    if (!child.GetVisible()) continue;
+    if (!child.Visible()) continue;
     const TRect place = child.BoundsRect().Moved(bounds.Left, bounds.Top);
     PaintControlTo(child, image, place, Intersection(place, visible));
   }

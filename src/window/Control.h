@@ -151,7 +151,6 @@ class TControl : public TComponent {
   virtual void SetParent(TWinControl* value);
   void SetParentComponent(TComponent* value) override;
   bool Visible() const { return visible_; }
-  bool GetVisible() const { return visible_; }
   virtual void SetVisible(bool value);
   void Show();
   void Hide() { SetVisible(false); }
@@ -190,9 +189,9 @@ class TControl : public TComponent {
   /// Copies the action's texts, state and handler to the control.
   void SetAction(TCustomAction* value);
   virtual void InitiateAction();
-  /// Controls do not handle actions themselves, so both functions return false.
-  bool ExecuteAction(TCustomAction*) { return false; }
-  bool UpdateAction(TCustomAction*) { return false; }
+  // A form offers these two the actions that have no handler. They return whether the control has handled the action.
+  virtual bool ExecuteAction(TCustomAction*) { return false; }
+  virtual bool UpdateAction(TCustomAction*) { return false; }
   TPopupMenu* PopupMenu() const { return popupMenu_; }
   void SetPopupMenu(TPopupMenu* value);
   /// The context menu.
@@ -300,7 +299,7 @@ class TControl : public TComponent {
  protected:
   friend class TWinControl;
 
-  void VisibleChanging() {}
+  virtual void VisibleChanging() {}
   virtual void CreateWnd();
   virtual BridgeHandle CreateControlHandle();
   void DestroyWnd() { DestroyWindowHandle(); }

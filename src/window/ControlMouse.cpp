@@ -33,7 +33,7 @@ TControl* FindFormInside(BridgeHandle view, TPoint point);
 TControl* FindFormInView(BridgeHandle view, TPoint point) {
   TControl* const control = FindControl(view);
   if (!control) return FindFormInside(view, point);
-  return control->GetVisible() && !control->Parent() ? control : nullptr;
+  return control->Visible() && !control->Parent() ? control : nullptr;
 }
 
 /// Returns the frontmost form inside a view. A view of the host or of a control can contain forms, such as the editors

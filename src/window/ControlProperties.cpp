@@ -30,7 +30,7 @@ void TControl::SetParent(TWinControl* value) {
 }
 
 void TControl::SetVisible(bool value) {
-  if (GetVisible() == value) return;
+  if (Visible() == value) return;
   VisibleChanging();
   visible_ = value;
   const TControlWatch self(this);
@@ -172,7 +172,7 @@ void TControl::ActionChange(TCustomAction* sender, bool checkDefaults) {
   if (!checkDefaults || text_.empty() || text_ == Name) SetCaption(sender->Caption());
   if (!checkDefaults || enabled_) SetEnabled(sender->Enabled());
   if (!checkDefaults || hint_.empty()) SetHint(sender->Hint());
-  if (!checkDefaults || GetVisible()) SetVisible(sender->Visible());
+  if (!checkDefaults || Visible()) SetVisible(sender->Visible());
   if (!checkDefaults || !OnClick) OnClick = sender->OnExecute();
 }
 

@@ -17,7 +17,7 @@ void TCustomDockForm::Create(TComponent* owner) {
 void TCustomDockForm::Dispatch(TMessage& message) {
   Super::Dispatch(message);
   if (message.Msg != CM_VISIBLECHANGED || IsDestroying()) return;
-  for (TControl* client : DeletionSafeList(DockClients())) client->SetVisible(GetVisible());
+  for (TControl* client : DeletionSafeList(DockClients())) client->SetVisible(Visible());
 }
 
 void TCustomDockForm::AlignControls(TControl* control, TRect& rect) {
@@ -44,7 +44,7 @@ void TCustomDockForm::DoRemoveDockClient(TControl* client) {
 
 void TCustomDockForm::DockClientVisibleChanged(TControl* client) {
   Super::DockClientVisibleChanged(client);
-  SetVisible(client->GetVisible());
+  SetVisible(client->Visible());
 }
 
 }  // namespace meshlo

@@ -56,7 +56,7 @@ std::vector<int> FitSizes(const std::vector<TDockZone*>& zones, int extent) {
 }  // namespace
 
 bool TDockZone::Visible() const {
-  return Control ? Control->GetVisible() : std::ranges::any_of(Children, [](auto& child) { return child->Visible(); });
+  return Control ? Control->Visible() : std::ranges::any_of(Children, [](auto& child) { return child->Visible(); });
 }
 
 std::vector<TDockZone*> TDockZone::VisibleChildren() const {
@@ -111,7 +111,7 @@ void TDockTree::InsertZone(TDockZone& parent, std::size_t index, std::unique_ptr
 }
 
 void TDockTree::InsertControl(TControl* control, TAlign side, TControl* dropControl) {
-  if (!control->GetVisible()) return;
+  if (!control->Visible()) return;
   if (TDockZone* old = FindZone(control)) RemoveZone(*old);
   if (side == alNone || side == alClient) side = alRight;
   auto zone = std::make_unique<TDockZone>();
@@ -195,7 +195,7 @@ void TDockTree::ControlVisibilityChanged(TControl* control) {
   }
   // If no sibling is visible, the parent zone appears or disappears with this one.
   while (zone->Parent != top_.get() && !zone->Neighbor()) zone = zone->Parent;
-  control->GetVisible() ? TakeSpaceFromNeighbor(*zone) : GiveSpaceToNeighbor(*zone);
+  control->Visible() ? TakeSpaceFromNeighbor(*zone) : GiveSpaceToNeighbor(*zone);
   ResetBounds();
 }
 

@@ -136,7 +136,7 @@ void TDockTree::SaveToStream(TStream& stream) const {
   stream.Put(top_->Orientation);
   std::vector<String> hidden;
   for (const TControl* client : site_.DockClients()) {
-    if (!client->GetVisible() && !client->Name.empty()) hidden.push_back(client->Name);
+    if (!client->Visible() && !client->Name.empty()) hidden.push_back(client->Name);
   }
   stream.Put(static_cast<std::int32_t>(hidden.size()));
   for (const String& name : hidden) PutName(stream, name);

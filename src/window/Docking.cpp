@@ -54,7 +54,7 @@ void TControl::LeaveDockSite() {
 void TControl::FloatAt(const TRect& screenRect) {
   if (FloatingDockSiteClass == &ClassType()) {
     Dock(nullptr, screenRect);
-    if (GetVisible()) BringToFront();
+    if (Visible()) BringToFront();
     return;
   }
   if (!FloatingDockSiteClass) return Dock(nullptr, screenRect);

@@ -25,7 +25,7 @@ std::ptrdiff_t WindowOrder(TControl* control) {
 bool CanDockIn(TWinControl* site, TControl* client, TPoint screenPoint) {
   const bool inside = client->IsWindowed && static_cast<TWinControl*>(client)->ContainsControl(site);
   const bool alone = site == client->HostDockSite() && site->DockClients().size() < 2;
-  if (inside || alone || !site->Showing() || !site->Enabled() || !site->GetVisible()) return false;
+  if (inside || alone || !site->Showing() || !site->Enabled() || !site->Visible()) return false;
   TRect influence;
   bool canDock = true;
   site->GetSiteInfo(client, influence, screenPoint, canDock);

@@ -19,7 +19,7 @@ bool WalkChildren(TWinControl* container, Take take) {
   if (!container->Showing()) return false;
   for (TControl* child : container->Children()) {
     const TControlWatch alive(child);
-    if (child->GetVisible() && take(child)) return true;
+    if (child->Visible() && take(child)) return true;
     if (alive && child->IsWindowed && WalkChildren(static_cast<TWinControl*>(child), take)) return true;
   }
   return false;

@@ -66,7 +66,7 @@ void MouseOwner::CancelPress() {
   TControl* const control = Control();
   const TControlWatch alive(control);
   Cancel();
-  const bool keeps = alive && !(control->ControlStyle & csCaptureMouse) && control->GetVisible();
+  const bool keeps = alive && !(control->ControlStyle & csCaptureMouse) && control->Visible();
   if (keeps && !Control()) SetControl(control);
 }
 

@@ -43,7 +43,7 @@ void TControlScrollBar::CalcAutoRange() {
   int range = 0, aligned = 0;
   for (int i = 0; i < control_->ControlCount(); ++i) {
     TControl* child = control_->GetControl(i);
-    if (!child->GetVisible()) continue;
+    if (!child->Visible()) continue;
     const int start = vertical_ ? child->Top() : child->Left(), size = vertical_ ? child->Height() : child->Width();
     const bool fixed = child->Align() == alNone && (child->Anchors() & (firstAnchor | lastAnchor)) == firstAnchor;
     if (child->Align() == first || fixed) range = std::max(range, position_ + start + size);

@@ -235,7 +235,7 @@ void TWinControl::RemoveControl(TControl* control) {
     static_cast<TWinControl*>(control)->RemoveFocus(true);
     if (!self || !removed || control->parent_ != this) return;
   } else if (HandleAllocated()) {
-    control->InvalidateControl(control->GetVisible(), false);
+    control->InvalidateControl(control->Visible(), false);
   }
   if (control->HandleAllocated() && HandleAllocated())
     ObjectSetPropHandle(control->Handle(), ViewProp::Parent, nullptr);
@@ -368,7 +368,7 @@ TControl* TWinControl::ControlAtPos(TPoint point, bool allowDisabled, bool allow
     const TPoint inside{point.X - child->Left(), point.Y - child->Top()};
     // A windowed control is also hit on its border. A plain control can extend its client area beyond its bounds.
     const TRect area = child->IsWindowed ? TRect{0, 0, child->Width(), child->Height()} : child->GetClientRect();
-    if (area.Contains(inside) && child->GetVisible() && (child->Enabled() || allowDisabled) &&
+    if (area.Contains(inside) && child->Visible() && (child->Enabled() || allowDisabled) &&
         !(child->ControlStyle & csNoStdEvents) && (!child->IsWindowed || allowWinControls) &&
         child->Perform(CM_HITTEST, 0, PointToLParam(inside)) != 0) {
       return child;

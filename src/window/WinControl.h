@@ -107,7 +107,7 @@ class TWinControl : public TControl {
   void Realign() { AlignControl(nullptr); }
   void AlignControl(TControl* control);
   virtual void AlignControls(TControl* control, TRect& rect);
-  void ControlsAligned() {}
+  virtual void ControlsAligned() {}
   virtual void AdjustClientRect(TRect& rect);
   bool CustomAlignInsertBefore(TControl* first, TControl* second);
   void CustomAlignPosition(TControl* control, int& newLeft, int& newTop, int& newWidth, int& newHeight,
@@ -225,7 +225,7 @@ class TWinControl : public TControl {
   void DisposeHandle() override;
   void SetViewBounds(const TRect& rect) override;
   /// Returns whether the child counts for GetControlExtents and the automatic size.
-  virtual bool CountsForExtents(TControl* child) { return child->GetVisible(); }
+  virtual bool CountsForExtents(TControl* child) { return child->Visible(); }
   /// Returns whether DoFlipChildren moves the child.
   virtual bool FlipsChild(TControl* child) { return child->Owner() == Owner(); }
 

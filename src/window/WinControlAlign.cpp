@@ -132,12 +132,11 @@ void TWinControl::PlaceChildren(TControl* first, TAlign align, TRect& rect) {
     }
   };
   std::vector<TControl*> list;
-  if (first && first->Align() == align && (align == alNone || first->GetVisible())) list.push_back(first);
+  if (first && first->Align() == align && (align == alNone || first->Visible())) list.push_back(first);
   for (int i = 0; i < ControlCount(); ++i) {
     TControl* child = GetControl(i);
     if (child == first || child->Align() != align) continue;
-    if (align != alNone && !child->GetVisible() &&
-        (~child->ControlStyle & (csAcceptsControls | csNoDesignVisible)) != 0) {
+    if (align != alNone && !child->Visible() && (~child->ControlStyle & (csAcceptsControls | csNoDesignVisible)) != 0) {
       continue;
     }
     const auto behind = [&](TControl* other) { return before(child, other); };
@@ -301,7 +300,7 @@ bool TWinControl::CanAutoSize(int& newWidth, int& newHeight) {
     const auto lock = LockAlign();
     const TControlWatch self(this);
     for (TControl* child : Children()) {
-      if (child->GetVisible()) child->SetBounds(child->Left() - dx, child->Top() - dy, child->Width(), child->Height());
+      if (child->Visible()) child->SetBounds(child->Left() - dx, child->Top() - dy, child->Width(), child->Height());
     }
     if (!self) return false;
     ControlState &= ~csAlignmentNeeded;
@@ -334,7 +333,7 @@ void TWinControl::ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth
     AxisLimits y{inside(minHeight, borderY), inside(maxHeight, borderY)};
     const TControlWatch self(this);
     for (TControl* child : Children()) {
-      if (!child->GetVisible()) continue;
+      if (!child->Visible()) continue;
       const TSizeConstraints& limits = child->Constraints;
       int childMinX = std::max(limits.MinWidth(), 0), childMaxX = std::max(limits.MaxWidth(), 0);
       int childMinY = std::max(limits.MinHeight(), 0), childMaxY = std::max(limits.MaxHeight(), 0);

@@ -113,7 +113,7 @@ bool GetWindowPlacement(BridgeHandle window, TWindowPlacement& placement) {
   const bool hasNormalBounds = state == wsMaximized && !form->RestoredBounds().Empty();
   placement.NormalPosition = hasNormalBounds ? form->RestoredBounds() : control->BoundsRect();
   placement.MinPosition = placement.MaxPosition = {placement.NormalPosition.Left, placement.NormalPosition.Top};
-  placement.ShowCommand = !control->GetVisible() ? SW_HIDE
+  placement.ShowCommand = !control->Visible()    ? SW_HIDE
                           : state == wsMinimized ? SW_SHOWMINIMIZED
                           : state == wsMaximized ? SW_SHOWMAXIMIZED
                                                  : SW_SHOWNORMAL;

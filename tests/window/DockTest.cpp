@@ -49,7 +49,7 @@ class Docking : public WindowTest {
   std::vector<std::string> Places() {
     std::vector<std::string> places;
     for (TControl* control : controls_) {
-      if (control->HostDockSite() != site_ || !control->GetVisible()) continue;
+      if (control->HostDockSite() != site_ || !control->Visible()) continue;
       places.push_back(ToUtf8(control->Name) + " " + ToText(control->BoundsRect()));
     }
     return places;

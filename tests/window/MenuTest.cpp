@@ -8,6 +8,18 @@
 using namespace meshlo;
 using namespace meshlo::testing;
 
+namespace {
+
+class TDocument : public TControl {
+  MESHLO_CLASS(TDocument, TControl)
+ public:
+  TCustomAction* Handled = nullptr;
+  bool ExecuteAction(TCustomAction* action) override { return (Handled = action) != nullptr; }
+};
+MESHLO_DEFINE_CLASS(TDocument)
+
+}  // namespace
+
 TEST(ShortCuts, ReadAndShowTexts) {
   struct Case {
     StringView Text;
@@ -337,6 +349,19 @@ TEST_F(Menus, ActionsAreUpdatedWhenIdle) {
   Application->Idle();
   EXPECT_EQ(updater.Updates, 1);
   EXPECT_FALSE(action->Enabled());
+  form->Free();
+  menu_->Free();
+}
+
+TEST_F(Menus, ActionsWithoutAHandlerAreOfferedToControls) {
+  TForm* form = ShowForm({0, 0, 100, 100});
+  auto* document = New<TDocument>(form);
+  document->SetParent(form);
+  const Owned<TCustomAction> action(New<TCustomAction>(nullptr));
+  EXPECT_TRUE(action->Execute());
+  EXPECT_EQ(document->Handled, action.get());
+  document->Hide();
+  EXPECT_FALSE(action->Execute());
   form->Free();
   menu_->Free();
 }
