@@ -73,7 +73,7 @@ void Compare(benchmark::State& state, Graph& graph, BareLoops& bare) {
   for (int i = 0; i < 20; ++i) graph.Process();
   const double seconds = CompareWithPeer(
       state, [&] { graph.Process(); }, [&] { bare.Process(); });
-  state.counters["ns/module"] = seconds * 1e9 / static_cast<double>(graph.Map.Modules.size());
+  state.counters["ns/module"] = seconds * 1e9 / static_cast<double>(graph.Map.Modules().size());
 }
 
 void Chain(benchmark::State& state) {
@@ -151,7 +151,7 @@ void Reorder(benchmark::State& state) {
   for (int i = 0; i < state.range(0); ++i) {
     TModularModule* module = graph.Add();
     for (int above : {i - width, i - width / 2 * 3}) {
-      if (above >= 0) Connect(graph.Map.Modules[above].get(), module);
+      if (above >= 0) Connect(graph.Map.Modules()[above].get(), module);
     }
   }
   for (auto _ : state) {

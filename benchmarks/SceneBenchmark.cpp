@@ -53,13 +53,13 @@ class OurScene : meshlo::testing::WindowTest {
       scene_->FindBox(&module)->SetPosition(static_cast<float>(i % Columns * CellWidth),
                                             static_cast<float>(i / Columns * CellHeight));
       for (const int from : SourcesOf(i)) {
-        static_cast<TestModule&>(*graph_.Map.Modules[static_cast<std::size_t>(from)]).Out().ConnectTo(&module.In());
+        static_cast<TestModule&>(*graph_.Map.Modules()[static_cast<std::size_t>(from)]).Out().ConnectTo(&module.In());
       }
     }
     scene_->ChangeUpdateLock(false);
     scene_->BringContentIntoView();
     RunFor(std::chrono::milliseconds(50));
-    dragged_ = scene_->FindBox(graph_.Map.Modules[Columns * Rows / 2 + Columns / 2].get());
+    dragged_ = scene_->FindBox(graph_.Map.Modules()[Columns * Rows / 2 + Columns / 2].get());
     const TPointF at = dragged_->Anchor();
     pressed_ = pointer_ = {RoundToInt(at.X), RoundToInt(at.Y)};
     Mouse(form_, MouseAction::Move, pointer_.X, pointer_.Y);

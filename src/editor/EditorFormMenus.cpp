@@ -148,7 +148,7 @@ bool TSynthEditorForm::CanRun(TEditorCommand command) const {
   if (command >= FirstMinimapCommand) return Scene->Minimap()->Visible();
   if (command == NextZoomArea) return Scene->CanZoomBack();
   if (command != HideAllPluginWindows) return true;
-  return std::ranges::any_of(main_->GetMap().Modules, [](const auto& module) {
+  return std::ranges::any_of(main_->GetMap().Modules(), [](const auto& module) {
     const auto* plugin = dynamic_cast<const TModularPlugin*>(module.get());
     return plugin && !plugin->IsControlPlugin() && plugin->FormCallback().IsOpen();
   });

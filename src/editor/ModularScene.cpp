@@ -65,7 +65,7 @@ void TModularScene::SetMap(TModularMap* map) {
   AddBox(*map->ToNode);
   PlaceHostNodes();
   ChangeUpdateLock(true);
-  for (const auto& module : map->Modules) AddBox(*module);
+  for (const auto& module : map->Modules()) AddBox(*module);
   ChangeUpdateLock(false);
 }
 

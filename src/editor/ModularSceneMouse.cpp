@@ -85,7 +85,7 @@ bool TModularScene::OpenEditorAt(TShiftState shift, TPointF point) {
   auto* const plugin = hit.Part == 0 ? dynamic_cast<TModularPlugin*>(&BoxOf(hit).Module()) : nullptr;
   if (!plugin) return false;
   if (!(shift & ssAlt)) {
-    for (const auto& module : map_->Modules) {
+    for (const auto& module : map_->Modules()) {
       auto* const other = dynamic_cast<TModularPlugin*>(module.get());
       if (other && other != plugin && other->FormCallback().IsOpen()) OnModuleEditor(*other, false);
     }

@@ -43,7 +43,7 @@ void TWindowEditor::PlaceHostNodes() {
 /// Arranges the modules that were added before the graph was first shown, in rows between the nodes of the host.
 void TWindowEditor::SpreadModules() {
   constexpr float lineHeight = 90;
-  const auto& modules = owner_.GetMap().Modules;
+  const auto& modules = owner_.GetMap().Modules();
   float columnWidth = 95;
   for (const auto& module : modules) {
     const TRectF& extent = form_->Scene->FindBox(module.get())->Extent();

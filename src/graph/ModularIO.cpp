@@ -73,7 +73,7 @@ std::size_t TModularIO::ListConnectableIOs(std::vector<TModularIO*>* list, bool 
   // Exclude the modules that this port's module feeds (for an input) or is fed by (for an output): a connection to them
   // would create a cycle.
   const auto reachable = map.MarkReachable(Module, IsInput);
-  for (const auto& module : map.Modules) {
+  for (const auto& module : map.Modules()) {
     if (!reachable.Has(module.get())) considerModule(*module);
   }
   return count;

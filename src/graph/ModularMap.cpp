@@ -38,7 +38,7 @@ void TModularMap::SetBlockSize(std::uint32_t frames) {
   blockSize_ = frames;
   FromNode->SetBlockSize(frames);
   ToNode->SetBlockSize(frames);
-  for (const auto& module : Modules) module->SetBlockSize(frames);
+  for (const auto& module : modules_) module->SetBlockSize(frames);
   needsLongerHistories_ = true;
   GrowHistories();
 }
@@ -103,7 +103,7 @@ TModularModule* TModularMap::AddModule(std::unique_ptr<TModularModule> module) {
   TModularModule* added = module.get();
   {
     const std::scoped_lock hold(lock_);
-    Modules.push_back(std::move(module));
+    modules_.push_back(std::move(module));
     ReserveOrder();
     MarkOrderDirty();
   }
@@ -119,8 +119,8 @@ void TModularMap::RemoveModule(TModularModule* module) {
     const std::scoped_lock hold(lock_);
     const std::ptrdiff_t index = IndexOfModule(module);
     if (index < 0) return;
-    removed = std::move(Modules[static_cast<std::size_t>(index)]);
-    Modules.erase(Modules.begin() + index);
+    removed = std::move(modules_[static_cast<std::size_t>(index)]);
+    modules_.erase(modules_.begin() + index);
     MarkOrderDirty();
   }
 }
@@ -130,7 +130,7 @@ void TModularMap::AddHostPort(std::unique_ptr<TModularIO> port, std::int32_t pos
 }
 
 void TModularMap::ClearModules() {
-  while (!Modules.empty()) RemoveModule(Modules.front().get());
+  while (!modules_.empty()) RemoveModule(modules_.front().get());
 }
 
 void TModularMap::ClearHostOutputs() {
@@ -143,7 +143,7 @@ void TModularMap::ClearHostInputs() {
 
 void TModularMap::ClearConnections() {
   EditTogether([this] {
-    while (!Connections.empty()) Disconnect(Connections.front().get());
+    while (!connections_.empty()) Disconnect(connections_.front().get());
   });
 }
 
@@ -152,19 +152,19 @@ bool TModularMap::HasPort(const TModularIO* port) const {
     return std::ranges::any_of(ports, [port](const auto& other) { return other.get() == port; });
   };
   return isIn(FromNode->AllOutputs) || isIn(ToNode->AllInputs) ||
-         std::ranges::any_of(Modules, [isIn](const auto& m) { return isIn(m->AllInputs) || isIn(m->AllOutputs); });
+         std::ranges::any_of(modules_, [isIn](const auto& m) { return isIn(m->AllInputs) || isIn(m->AllOutputs); });
 }
 
 std::ptrdiff_t TModularMap::IndexOfModule(const TModularModule* module) const {
-  const auto found = std::ranges::find(Modules, module, &std::unique_ptr<TModularModule>::get);
-  return found == Modules.end() ? -1 : found - Modules.begin();
+  const auto found = std::ranges::find(modules_, module, &std::unique_ptr<TModularModule>::get);
+  return found == modules_.end() ? -1 : found - modules_.begin();
 }
 
 TModularModule* TModularMap::FindModuleByID(std::uint64_t id) const {
   if (id == FromNodeID) return FromNode.get();
   if (id == ToNodeID) return ToNode.get();
-  const auto found = std::ranges::find(Modules, id, [](const auto& module) { return module->ID; });
-  return found == Modules.end() ? nullptr : found->get();
+  const auto found = std::ranges::find(modules_, id, [](const auto& module) { return module->ID; });
+  return found == modules_.end() ? nullptr : found->get();
 }
 
 /// Searches the ports that `accept` returns true for, until both IDs are found.
@@ -184,7 +184,7 @@ std::pair<TModularIO*, TModularIO*> TModularMap::FindPorts(std::uint64_t a, std:
     return false;
   };
   if (complete(FromNode->AllOutputs) || complete(ToNode->AllInputs)) return found;
-  for (const auto& module : Modules) {
+  for (const auto& module : modules_) {
     if (complete(module->AllInputs) || complete(module->AllOutputs)) break;
   }
   return found;
@@ -221,7 +221,7 @@ std::vector<TModularConnectionInfo> TModularMap::GetConnections() const {
   };
   list(FromNode->AllOutputs);
   list(ToNode->AllInputs);
-  for (const auto& module : Modules) {
+  for (const auto& module : modules_) {
     list(module->AllInputs);
     list(module->AllOutputs);
   }
@@ -229,7 +229,7 @@ std::vector<TModularConnectionInfo> TModularMap::GetConnections() const {
 }
 
 void TModularMap::RestoreConnections(const std::vector<TModularConnectionInfo>& infos) {
-  const std::size_t before = Connections.size();
+  const std::size_t before = connections_.size();
   const auto restore = [&](bool checkCycles) {
     for (const TModularConnectionInfo& info : infos) RestoreConnection(info, checkCycles);
   };
@@ -237,7 +237,7 @@ void TModularMap::RestoreConnections(const std::vector<TModularConnectionInfo>& 
   EditTogether([&] { restore(false); });
   if (!HasCycle()) return;
   EditTogether([&] {
-    while (Connections.size() > before) Disconnect(Connections.back().get());
+    while (connections_.size() > before) Disconnect(connections_.back().get());
     restore(true);
   });
 }
@@ -293,7 +293,7 @@ TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* o
   TModularConnection* connection = owned.get();
   Edit([&] {
     if (running_) connection->lastGain_ = 0;
-    Connections.push_back(std::move(owned));
+    connections_.push_back(std::move(owned));
     input->Connections.push_back(connection);
     output->Connections.push_back(connection);
     const auto idOf = [](const TModularConnection* source) { return source->Output->ID; };
@@ -331,7 +331,7 @@ void TModularMap::Disconnect(TModularConnection* connection) {
     connection->Input->directConnection_ = nullptr;
     connection->Input->samples_ = connection->Input->buffer_.get();
     removed =
-        extract(Connections, std::ranges::find(Connections, connection, &std::unique_ptr<TModularConnection>::get));
+        extract(connections_, std::ranges::find(connections_, connection, &std::unique_ptr<TModularConnection>::get));
   });
   connection->Input->IOChanged(connection);
   connection->Output->IOChanged(connection);
@@ -341,7 +341,7 @@ void TModularMap::Disconnect(TModularConnection* connection) {
 void TModularMap::Reset() {
   const std::scoped_lock hold(lock_);
   running_ = false;
-  for (const auto& connection : Connections) connection->Restart();
+  for (const auto& connection : connections_) connection->Restart();
   fadingConnections_.clear();
 }
 

@@ -48,9 +48,6 @@ class TModularMap {
   /// Limit for the latency of a module and for the delay of a connection, in frames: 24 seconds at 44.1 kHz.
   static constexpr std::int32_t MaxLatency = 1 << 20;
 
-  // Change these only through the functions below.
-  std::vector<std::unique_ptr<TModularModule>> Modules;  // without the two host nodes
-  std::vector<std::unique_ptr<TModularConnection>> Connections;
   std::unique_ptr<THostModule> FromNode;  // its outputs carry the host's inputs into the graph
   std::unique_ptr<THostModule> ToNode;    // its inputs collect the audio and events for the host's outputs
 
@@ -68,6 +65,10 @@ class TModularMap {
   ~TModularMap();
   TModularMap(const TModularMap&) = delete;
   TModularMap& operator=(const TModularMap&) = delete;
+
+  /// All modules except the two host nodes.
+  const std::vector<std::unique_ptr<TModularModule>>& Modules() const { return modules_; }
+  const std::vector<std::unique_ptr<TModularConnection>>& Connections() const { return connections_; }
 
   /// Sets the maximum number of frames per block, and rounds it up. BlockSize() is the length of the ports' buffers, a
   /// multiple of 32. LongestBlock() is the maximum for Process and for plug-ins. It is a multiple of 8 because some
@@ -256,6 +257,8 @@ class TModularMap {
 
   GraphLock lock_;
   TModularMapCallbackIf* const callback_;
+  std::vector<std::unique_ptr<TModularModule>> modules_;
+  std::vector<std::unique_ptr<TModularConnection>> connections_;
   std::vector<TModularMapListener*> listeners_;
   AudioMutex listenerLock_;  // protects listeners_ when the audio thread notifies them without the graph lock
   std::uint32_t searchMark_ = 0;

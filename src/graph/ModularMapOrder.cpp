@@ -12,19 +12,19 @@ void TModularMap::ReserveOrder() {
   const auto reserve = [](auto& list, std::size_t count) {
     if (list.capacity() < count) list.reserve(2 * count);
   };
-  const std::size_t nodes = Modules.size() + 2;
+  const std::size_t nodes = modules_.size() + 2;
   reserve(order_, nodes);
   reserve(layers_, nodes);
   reserve(orderNodes_, nodes);
   reserve(orderQueue_, nodes);
-  reserve(orderTargets_, Connections.size());
+  reserve(orderTargets_, connections_.size());
 }
 
 bool TModularMap::UpdateLatencies() {
   if (!orderDirty_.exchange(false, std::memory_order_acquire)) return false;
   const std::int32_t outputLatency = ToNode->TotalLatency;
   UpdateOrder();
-  if (!Modules.empty() || ToNode->TotalLatency != outputLatency) latencyChanged_ = true;
+  if (!modules_.empty() || ToNode->TotalLatency != outputLatency) latencyChanged_ = true;
   orderChanged_ = true;
   return true;
 }
@@ -32,7 +32,7 @@ bool TModularMap::UpdateLatencies() {
 template <class Visit>
 void TModularMap::ForEachOutput(Visit visit) {
   for (TModularOutput* output : FromNode->ActiveOutputs) visit(*output);
-  for (const auto& module : Modules) {
+  for (const auto& module : modules_) {
     for (TModularOutput* output : module->ActiveOutputs) visit(*output);
   }
 }
@@ -68,14 +68,14 @@ void TModularMap::UpdateOrder() {
   if (measuring_) ResetItems();
 
   // The modules come first, then the two host nodes. A module that is not in the graph yet has the index -1.
-  const auto count = static_cast<std::int32_t>(Modules.size());
-  for (std::int32_t i = 0; i < count; ++i) Modules[i]->orderIndex_ = i;
+  const auto count = static_cast<std::int32_t>(modules_.size());
+  for (std::int32_t i = 0; i < count; ++i) modules_[i]->orderIndex_ = i;
   FromNode->orderIndex_ = count;
   ToNode->orderIndex_ = count + 1;
   orderNodes_.assign(count + 2, OrderNode{});
 
   const auto forEachConnection = [&](auto visit) {
-    for (const auto& connection : Connections) {
+    for (const auto& connection : connections_) {
       const std::int32_t source = connection->Output->Module->orderIndex_;
       const std::int32_t target = connection->Input->Module->orderIndex_;
       if (source >= 0 && target >= 0) visit(*connection, source, target);
@@ -103,7 +103,7 @@ void TModularMap::UpdateOrder() {
   for (std::size_t done = 0; done < orderQueue_.size(); ++done) {
     const std::int32_t index = orderQueue_[done];
     OrderNode& node = orderNodes_[index];
-    const std::int64_t own = index < count ? std::int64_t{Modules[index]->OwnLatency} : 0;
+    const std::int64_t own = index < count ? std::int64_t{modules_[index]->OwnLatency} : 0;
     node.TotalLatency = std::min<std::int64_t>(node.InputLatency + own, INT32_MAX);
     for (std::int32_t i = index == 0 ? 0 : orderNodes_[index - 1].TargetEnd; i < node.TargetEnd; ++i) {
       OrderNode& target = orderNodes_[orderTargets_[i]];
@@ -126,8 +126,8 @@ void TModularMap::UpdateOrder() {
     if (delay > 0 && output.history_.Length() < delay + blockSize_) needsLongerHistories_ = true;
   });
   for (std::int32_t i = 0; i < count; ++i) {
-    Modules[i]->Layer = orderNodes_[i].Layer;
-    Modules[i]->TotalLatency = orderNodes_[i].TotalLatency;
+    modules_[i]->Layer = orderNodes_[i].Layer;
+    modules_[i]->TotalLatency = orderNodes_[i].TotalLatency;
   }
   ToNode->Layer = orderNodes_[count + 1].Layer;
   ToNode->TotalLatency = orderNodes_[count + 1].TotalLatency;
@@ -159,14 +159,14 @@ void TModularMap::FindFadingSources() {
 /// Fills order_ and layers_ from the layers of the modules.
 void TModularMap::SortByLayer() {
   std::int32_t maxLayer = 0;
-  for (const auto& module : Modules) maxLayer = std::max<std::int32_t>(maxLayer, module->Layer);
+  for (const auto& module : modules_) maxLayer = std::max<std::int32_t>(maxLayer, module->Layer);
   layers_.assign(maxLayer + 1, MapLayer{});
-  for (const auto& module : Modules) ++layers_[module->Layer].ModuleCount;
+  for (const auto& module : modules_) ++layers_[module->Layer].ModuleCount;
   for (std::int32_t i = 1; i <= maxLayer; ++i) layers_[i].First = layers_[i - 1].First + layers_[i - 1].ModuleCount;
 
-  order_.resize(Modules.size());
+  order_.resize(modules_.size());
   for (MapLayer& layer : layers_) layer.ModuleCount = 0;
-  for (const auto& module : Modules) {
+  for (const auto& module : modules_) {
     MapLayer& layer = layers_[module->Layer];
     order_[layer.First + layer.ModuleCount++].Module = module.get();
   }

@@ -303,7 +303,7 @@ void TModularMap::ComputeCPUFigures(double seconds) {
   if (measuring_) {
     const std::scoped_lock hold(lock_);
     percent = 100.0 * sampleRate_ / processItem_.Rate();
-    for (const auto& module : Modules) {
+    for (const auto& module : modules_) {
       module->CPUSeconds = module->perfItem_->GetValue();
       module->CPUPercent = static_cast<float>(module->CPUSeconds * percent);
     }

@@ -10,7 +10,7 @@ const char* TFileCollector::NextFile(bool continued) {
     file_ = 0;
   }
   const std::scoped_lock lock(owner_.LinkLock());
-  for (const auto& modules = owner_.Map->Modules; module_ < modules.size(); ++module_, file_ = 0) {
+  for (const auto& modules = owner_.Map->Modules(); module_ < modules.size(); ++module_, file_ = 0) {
     auto* const plugin = dynamic_cast<TModularPlugin*>(modules[module_].get());
     if (!plugin) continue;
     current_ = ToUtf8(plugin->GetNativeText(file_));

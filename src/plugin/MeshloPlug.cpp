@@ -67,7 +67,7 @@ TMeshloPlug::~TMeshloPlug() {
 
 void TMeshloPlug::Reset() {
   Map->Reset();  // otherwise, deleted connections would be kept to fade out
-  while (!Map->Modules.empty()) DeleteModule(0, false, false);
+  while (!Map->Modules().empty()) DeleteModule(0, false, false);
   pendingModules_.clear();
   links_.ClearAll();
   hostPorts_->Clear();

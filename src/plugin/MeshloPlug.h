@@ -190,8 +190,8 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   void ForEachPlugin(Use use) {
     const ModuleHold hold(*this);
     // Iterate by index, because a plug-in may show a dialog, and the user can add modules while it is open.
-    for (std::size_t i = 0; i < Map->Modules.size(); ++i) {
-      if (auto* plugin = dynamic_cast<TModularPlugin*>(Map->Modules[i].get())) use(*plugin);
+    for (std::size_t i = 0; i < Map->Modules().size(); ++i) {
+      if (auto* plugin = dynamic_cast<TModularPlugin*>(Map->Modules()[i].get())) use(*plugin);
     }
   }
   /// Calls `use` between two blocks, for settings that plug-ins and modules read while they process a block. Main

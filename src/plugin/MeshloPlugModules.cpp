@@ -198,11 +198,11 @@ void TMeshloPlug::ConnectNewModule(TModularPlugin& module, TModulePlacement& pla
 }
 
 void TMeshloPlug::DeleteModule(std::size_t index, bool notify, bool clearPending) {
-  if (index >= Map->Modules.size()) return;
+  if (index >= Map->Modules().size()) return;
   Request(HostRequest::ModulesChanging);
   {
     const std::scoped_lock lock(linkLock_);
-    TModularModule* const module = Map->Modules[index].get();
+    TModularModule* const module = Map->Modules()[index].get();
     for (const bool inputs : {true, false}) {
       const std::vector<TModularIO*> ports = module->ListIOs(inputs, PortType::Param);
       for (const TModularIO* port : ports) {

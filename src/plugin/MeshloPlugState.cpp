@@ -60,7 +60,7 @@ void TMeshloPlug::MakePortIDsUnique() {
   const std::scoped_lock lock(linkLock_);
   check(Map->FromNode->AllOutputs);
   check(Map->ToNode->AllInputs);
-  for (const auto& module : Map->Modules) {
+  for (const auto& module : Map->Modules()) {
     check(module->AllInputs);
     check(module->AllOutputs);
   }
@@ -88,7 +88,7 @@ TSavedState TMeshloPlug::SaveState() {
       if (const TParamLink link = links_.Get(i); link.Port) state.Links.emplace_back(i, link.Port->ID);
     }
   }
-  for (const auto& module : Map->Modules) state.Positions.emplace_back(module->ID, Editor->GetPosition(*module));
+  for (const auto& module : Map->Modules()) state.Positions.emplace_back(module->ID, Editor->GetPosition(*module));
   return state;
 }
 
@@ -163,7 +163,7 @@ void TMeshloPlug::LoadGraph(TSavedState& state) {
     Editor->SetPosition(*module, position);
     placed.insert(module);
   }
-  for (const auto& module : Map->Modules) {  // damaged states may lack positions
+  for (const auto& module : Map->Modules()) {  // damaged states may lack positions
     if (!placed.contains(module.get())) Editor->PlaceModule(*module, AutomaticPlace, false);
   }
   Map->NextID = std::max<std::uint64_t>(Map->NextID, state.NextID);

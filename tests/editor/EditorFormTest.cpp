@@ -61,7 +61,9 @@ class FakeMain final : public TEditorOwner {
     Added.push_back(params);
     return true;
   }
-  void DeleteModule(std::size_t index, bool, bool) override { Graph.Map.RemoveModule(Graph.Map.Modules[index].get()); }
+  void DeleteModule(std::size_t index, bool, bool) override {
+    Graph.Map.RemoveModule(Graph.Map.Modules()[index].get());
+  }
   TModularIO* EnableHostEventPort(bool, std::int32_t) override {
     auto port = std::make_unique<TModularOutput>(Graph.Map.FromNode.get(), u"MIDI", PortType::Event, 0);
     TModularIO* const midi = port.get();
@@ -425,7 +427,7 @@ TEST_F(EditorForm, ArrangesModulesThatWereAddedBeforeTheGraphWasShown) {
   }
   editor.PlaceHostNodes();
   float x = editor.GetPosition(*main_->Graph.Map.FromNode).X;
-  for (const auto& module : main_->Graph.Map.Modules) {
+  for (const auto& module : main_->Graph.Map.Modules()) {
     EXPECT_GT(editor.GetPosition(*module).X, x + 40);
     x = editor.GetPosition(*module).X;
   }

@@ -201,7 +201,7 @@ TEST_F(GraphScene, ArrangedModulesAreInView) {
   for (int i = 0; i < 3; ++i) AddModule(u"Organ", 150, 100).Out().ConnectTo(&graph_->HostOut());
   scene_->SetZoom(1, 9);  // as after zooming to a single line
   scene_->AutoArrange();
-  for (const auto& module : graph_->Map.Modules) EXPECT_LT(At(*module).Y, scene_->ClientHeight());
+  for (const auto& module : graph_->Map.Modules()) EXPECT_LT(At(*module).Y, scene_->ClientHeight());
   EXPECT_GT(scene_->ZoomY(), 1);
   // A chain that is longer than the view is wide.
   TestModule* last = &AddModule(u"Organ", 150, 100);
@@ -718,7 +718,7 @@ TEST_F(PluginScene, MenusShowParametersAndDelete) {
   UseMenu(At(plugin), {u"Allow threaded processing"});
   EXPECT_FALSE(plugin.Threaded());
   UseMenu(At(plugin), {u"Delete"});
-  EXPECT_EQ(graph_->Map.Modules.size(), 1u);
+  EXPECT_EQ(graph_->Map.Modules().size(), 1u);
 }
 
 TEST(PortGrid, ArrangesManyPortsInColumns) {

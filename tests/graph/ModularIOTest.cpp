@@ -48,7 +48,7 @@ TEST(ModularIO, ConnectsOnlyCompatiblePorts) {
   a.Out().Disconnect(&b.In());
   EXPECT_FALSE(a.Out().IsConnectedTo(&b.In()));
   EXPECT_TRUE(b.In().Connections.empty());
-  EXPECT_EQ(graph.Map.Connections.size(), 2u);
+  EXPECT_EQ(graph.Map.Connections().size(), 2u);
 }
 
 TEST(ModularIO, DisablingDisconnects) {
@@ -58,8 +58,8 @@ TEST(ModularIO, DisablingDisconnects) {
   ASSERT_EQ(source.Out().Connections.size(), 3u);
   source.Out().SetEnabled(false);
   EXPECT_TRUE(source.Out().Connections.empty());
-  EXPECT_TRUE(graph.Map.Connections.empty());
-  for (const auto& module : graph.Map.Modules) EXPECT_FALSE(module->HasConnections());
+  EXPECT_TRUE(graph.Map.Connections().empty());
+  for (const auto& module : graph.Map.Modules()) EXPECT_FALSE(module->HasConnections());
 }
 
 TEST(ModularIO, ListsConnectablePorts) {

@@ -54,7 +54,7 @@ void DelayBy(TestGraph& graph, TestModule& module, std::int32_t frames) {
 
 std::vector<std::u16string> LayersOf(TestGraph& graph) {
   std::vector<std::u16string> layers;
-  for (const auto& module : graph.Map.Modules) {
+  for (const auto& module : graph.Map.Modules()) {
     layers.resize(std::max<std::size_t>(layers.size(), module->Layer + 1));
     layers[module->Layer] += module->Name;
   }
@@ -133,7 +133,7 @@ TEST(ModularMap, OrdersModulesByLayer) {
   graph.HostIn().ConnectTo(&d.In());
   graph.Map.SetThreadingEnabled(false);  // workers would run the modules of a layer in any order
   std::u16string order;
-  for (const auto& module : graph.Map.Modules) {
+  for (const auto& module : graph.Map.Modules()) {
     static_cast<TestModule&>(*module).Work = [&](TestModule& self, std::uint32_t) { order += self.Name; };
   }
   graph.Map.Process(32);
@@ -500,8 +500,8 @@ TEST(ModularMap, SavesAndRestoresConnections) {
 
   graph.Map.ClearConnections();
   graph.Map.RestoreConnections({saved[1], {.InputID = 5, .OutputID = module.Out().ID}});
-  ASSERT_EQ(graph.Map.Connections.size(), 1u) << "there is no port 5";
-  const TModularConnection& restored = *graph.Map.Connections[0];
+  ASSERT_EQ(graph.Map.Connections().size(), 1u) << "there is no port 5";
+  const TModularConnection& restored = *graph.Map.Connections()[0];
   EXPECT_EQ(restored.Output, &module.Out());
   EXPECT_EQ(restored.Gain, 0.25f);
   EXPECT_TRUE(restored.Muted);
@@ -528,8 +528,8 @@ TEST(ModularMap, MatchesPortTypesWhenIdentifiersRepeat) {
   source.Out(0).SetID(50);
   graph.Map.RestoreConnections(
       {{.InputID = 60, .OutputID = 50, .HasType = false}, {.InputID = 60, .OutputID = 50, .Type = PortType::Audio}});
-  ASSERT_EQ(graph.Map.Connections.size(), 1u);
-  EXPECT_EQ(graph.Map.Connections[0]->Input->IOType, PortType::Event);
+  ASSERT_EQ(graph.Map.Connections().size(), 1u);
+  EXPECT_EQ(graph.Map.Connections()[0]->Input->IOType, PortType::Event);
 }
 
 TEST(ModularMap, MeasuresOnlyWhenEnabled) {

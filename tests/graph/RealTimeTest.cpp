@@ -75,7 +75,7 @@ TEST(RealTime, LongerDelaysAllocateNothingInTheNextBlock) {
     TestModule& late = graph.Add();
     late.SetOwnLatency(5000 * edit);
     graph.HostIn().ConnectTo(&late.In());
-    late.Out().ConnectTo(&static_cast<TestModule&>(*graph.Map.Modules[8]).In());
+    late.Out().ConnectTo(&static_cast<TestModule&>(*graph.Map.Modules()[8]).In());
     EXPECT_EQ(CountAllocations(block), 0u) << "a new connection";
     late.SetOwnLatency(8000 * edit);
     graph.Map.ModuleChanged();

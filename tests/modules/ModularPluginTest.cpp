@@ -452,7 +452,7 @@ TEST_F(ModularPluginTest, KeepsAModuleThatCrashesOnItsState) {
 
 TEST_F(ModularPluginTest, AddsNoModuleForAMissingPlugin) {
   EXPECT_THROW(Add("Missing"), std::runtime_error);
-  EXPECT_TRUE(Graph.Map.Modules.empty());
+  EXPECT_TRUE(Graph.Map.Modules().empty());
 }
 
 TEST_F(ModularPluginTest, SavesAndLoadsPresets) {

@@ -29,7 +29,7 @@ class InstalledPluginsTest : public ModulesTest {
     return kind == Native ? Add(name, kind) : AddFile(name, "/usr/lib/vst/" + name + ".so", kind);
   }
   void RemoveAll() {
-    while (!Plug.Map->Modules.empty()) Plug.DeleteModule(0, true, true);
+    while (!Plug.Map->Modules().empty()) Plug.DeleteModule(0, true, true);
   }
   static void RemoveConnections(TModularIO& port) {
     while (!port.Connections.empty()) port.Disconnect(port.Connections[0]->OtherEnd(&port));
@@ -136,7 +136,7 @@ TEST_F(InstalledPluginsTest, KeepEverySettingInTheProject) {
   }
   EXPECT_GT(values.size(), 30u);
   Load(Save());
-  module = dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get());
+  module = dynamic_cast<TModularPlugin*>(Plug.Map->Modules().back().get());
   ASSERT_EQ(module->Plugin()->ParamCount, std::ssize(values));
   for (int i = 0; i < std::ssize(values); ++i) {
     EXPECT_NEAR(module->GetParamValue(i), values[static_cast<std::size_t>(i)], 1e-3f) << i;
@@ -153,8 +153,8 @@ TEST_F(InstalledPluginsTest, KeepTheirOwnNameInDroppedPresets) {
   module->SavePreset(ToUtf16(file));
   RemoveAll();
   Plug.HandleMessage(PlugMessage::FileDropped, 0, AddressOf(file.c_str()));
-  ASSERT_EQ(Plug.Map->Modules.size(), 1u);
-  module = dynamic_cast<TModularPlugin*>(Plug.Map->Modules[0].get());
+  ASSERT_EQ(Plug.Map->Modules().size(), 1u);
+  module = dynamic_cast<TModularPlugin*>(Plug.Map->Modules()[0].get());
   EXPECT_EQ(module->Caption, u"amsynth");
   EXPECT_FLOAT_EQ(module->GetParamValue(0), value);
 }
@@ -234,8 +234,8 @@ TEST_F(InstalledPluginsTest, LoadFromTheDatabase) {
     TPluginLoadParams params;
     params.FileName = plugin->StateFileName;
     Plug.AddModuleWithParams(params);
-    ASSERT_FALSE(Plug.Map->Modules.empty());
-    const auto& module = dynamic_cast<TModularPlugin&>(*Plug.Map->Modules.back());
+    ASSERT_FALSE(Plug.Map->Modules().empty());
+    const auto& module = dynamic_cast<TModularPlugin&>(*Plug.Map->Modules().back());
     EXPECT_EQ(module.Caption, plugin->Name);
     EXPECT_TRUE(module.Plugin()->DisplayName.starts_with(plugin->Name));
     EXPECT_GT(module.Plugin()->ParamCount, 2);
@@ -316,7 +316,7 @@ TEST_F(InstalledPluginsTest, SoundTheSameWhileUnconnectedModulesAreAddedAndDelet
       heard.insert(heard.end(), sound.begin(), sound.end());
       if (!edit) continue;
       Plug.AddModuleWithParams(late);
-      EXPECT_GT(Plug.Map->Modules.size(), 1u);
+      EXPECT_GT(Plug.Map->Modules().size(), 1u);
       if (block % 3) Plug.DeleteModule(1, true, true);
     }
     return heard;
@@ -341,7 +341,7 @@ TEST_F(InstalledPluginsTest, KeepPlayingDuringRandomEdits) {
     const auto& [name, kind] = plugins[seed % std::size(plugins)];
     ASSERT_TRUE(AddInstalled(name, kind));
     for (int i = 0; i < 10; ++i) {
-      auto& module = dynamic_cast<TModularPlugin&>(*Plug.Map->Modules[random() % Plug.Map->Modules.size()]);
+      auto& module = dynamic_cast<TModularPlugin&>(*Plug.Map->Modules()[random() % Plug.Map->Modules().size()]);
       switch (below(7)) {
         case 0:
           Send(below(2) ? 0x90 : 0x80, static_cast<std::uint8_t>(40 + below(8)), 100);
@@ -367,7 +367,7 @@ TEST_F(InstalledPluginsTest, KeepPlayingDuringRandomEdits) {
       }
       Plug.IdleTick();
     }
-    while (Plug.Map->Modules.size() > 5) Plug.DeleteModule(static_cast<std::size_t>(below(5)), true, true);
+    while (Plug.Map->Modules().size() > 5) Plug.DeleteModule(static_cast<std::size_t>(below(5)), true, true);
   });
   EXPECT_THAT(Messages, testing::IsEmpty());
 }

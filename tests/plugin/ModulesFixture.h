@@ -18,7 +18,7 @@ class ModulesTest : public PlugTest {
     meshlo::TWrapRequest request{kind, name.c_str(), path.c_str(), nullptr};
     const auto address = AddressOf(&request);
     if (Plug.HandleMessage(meshlo::PlugMessage::CreateModule, 0, address) != 0) return nullptr;
-    return dynamic_cast<meshlo::TModularPlugin*>(Plug.Map->Modules.back().get());
+    return dynamic_cast<meshlo::TModularPlugin*>(Plug.Map->Modules().back().get());
   }
   /// Adds one of the native test plug-ins.
   meshlo::TModularPlugin* Add(const std::string& name, std::int32_t kind = 2) {

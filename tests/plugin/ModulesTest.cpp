@@ -130,7 +130,7 @@ TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
     } else {
       EXPECT_THAT(Messages, IsEmpty());
     }
-    ASSERT_EQ(Plug.Map->Modules.size(), 1u);
+    ASSERT_EQ(Plug.Map->Modules().size(), 1u);
     EXPECT_FLOAT_EQ(Gain(), 0.25f);
     EXPECT_EQ(ItemName(0, 0), "Gain - 2. Latency");
     EXPECT_EQ(ItemName(0, 1), "Gain - 1. Gain");
@@ -216,7 +216,7 @@ TEST_F(ModulesTest, KeepsPortsInTheOrderOfActivation) {
   for (const std::size_t send : {3, 1}) module->EnablePotentialIO(module->PotentialOutputs[send], false, true);
   const auto order = [&] {
     std::vector<std::uint32_t> order;
-    for (const TModularOutput* port : Plug.Map->Modules[0]->ActiveOutputs) {
+    for (const TModularOutput* port : Plug.Map->Modules()[0]->ActiveOutputs) {
       if (port->IOType == PortType::Audio) order.push_back(port->PortIndex);
     }
     return order;
@@ -232,9 +232,9 @@ TEST_F(ModulesTest, PlacesModulesWithoutSavedPositionsSeparately) {
   const std::size_t places = saved.find(state::Number(std::uint32_t{1600}) + state::Number(std::int64_t{24}));
   ASSERT_NE(places, std::string::npos);
   Load(saved.substr(0, places));
-  ASSERT_EQ(Plug.Map->Modules.size(), 3u);
+  ASSERT_EQ(Plug.Map->Modules().size(), 3u);
   std::set<std::pair<float, float>> seen;
-  for (const auto& module : Plug.Map->Modules) {
+  for (const auto& module : Plug.Map->Modules()) {
     const TScenePoint place = Plug.Editor->GetPosition(*module);
     seen.emplace(place.X, place.Y);
   }
@@ -289,8 +289,8 @@ TEST_F(ModulesTest, RestoresAPluginDespiteAnInstalledOneOfTheSameName) {
   const TInstalledGain other(Plug, TestPluginFile("Controls"));
   ASSERT_TRUE(Add("Gain"));
   Load(Save());
-  ASSERT_EQ(Plug.Map->Modules.size(), 1u);
-  EXPECT_EQ(Plug.Map->Modules[0]->Name, u"Gain");
+  ASSERT_EQ(Plug.Map->Modules().size(), 1u);
+  EXPECT_EQ(Plug.Map->Modules()[0]->Name, u"Gain");
 }
 
 TEST_F(ModulesTest, PassesSettingsOfAnOldPluginToItsSuccessor) {
@@ -320,8 +320,8 @@ TEST_F(ModulesTest, KeepsAnOldPluginIfItsSuccessorIsNotInstalled) {
   module->SetParamValue(1, 0, 0.25f);
   Load(Save());
   MakerPlugins().Legacy.clear();
-  ASSERT_EQ(Plug.Map->Modules.size(), 1u);
-  module = dynamic_cast<TModularPlugin*>(Plug.Map->Modules[0].get());
+  ASSERT_EQ(Plug.Map->Modules().size(), 1u);
+  module = dynamic_cast<TModularPlugin*>(Plug.Map->Modules()[0].get());
   EXPECT_EQ(module->Name, u"Vantic Wrapper");
   EXPECT_FLOAT_EQ(module->GetParamValue(1), 0.25f);
 }
@@ -330,7 +330,7 @@ TEST_F(ModulesTest, KeepsRejectedSettingsUntilThePluginAcceptsThem) {
   UseBuiltWrapper();
   const std::string path = TestPluginsDir() + "/Vst3Probe.so";
   Vst3Probe& probe = *Entry<GetVst3Probe>(LoadLibrary(ToUtf16(path)), "GetProbe")();
-  const auto plugin = [this] { return dynamic_cast<TModularPlugin*>(Plug.Map->Modules.at(0).get()); };
+  const auto plugin = [this] { return dynamic_cast<TModularPlugin*>(Plug.Map->Modules().at(0).get()); };
   const auto saveWith = [&](float level) {
     plugin()->SetParamValue(0, 0, level);
     Render(64);
@@ -368,7 +368,7 @@ TEST_F(ModulesTest, ReplacesAMissingPluginWithASilentPlaceholder) {
   EXPECT_FLOAT_EQ(Gain(), 0);
   EXPECT_EQ(ItemName(0, 0), "Quieter - 1. Parameter");
   EXPECT_TRUE(Save() == saved);
-  Plug.Map->Modules[0]->SetCaption(u"Still here");
+  Plug.Map->Modules()[0]->SetCaption(u"Still here");
   Load(Save());
 
   std::filesystem::rename(moved, installed);
@@ -390,7 +390,7 @@ TEST_F(ModulesTest, ConnectsAModuleByDefaultIfTheRequestedPortWasDeleted) {
   first->SavePreset(params.FileName);
   Plug.DeleteModule(0, false, false);
   Plug.AddModuleWithParams(params);
-  ASSERT_EQ(Plug.Map->Modules.size(), 1u);
+  ASSERT_EQ(Plug.Map->Modules().size(), 1u);
   EXPECT_TRUE(gone.Connections.empty());
   EXPECT_FLOAT_EQ(Gain(), 1);
 }
@@ -409,10 +409,10 @@ TEST_F(ModulesTest, PassesAPluginToTheModuleThatRequestedIt) {
   Add("Gain");
   host.HandleMessage(0, HostRequest::BrowsePlugins, 1, 0);
   browse();
-  EXPECT_EQ(Plug.Map->Modules.size(), 1u);
+  EXPECT_EQ(Plug.Map->Modules().size(), 1u);
   Add("Gain");
   browse();
-  EXPECT_EQ(Plug.Map->Modules.size(), 3u) << "each request is valid for one plug-in";
+  EXPECT_EQ(Plug.Map->Modules().size(), 3u) << "each request is valid for one plug-in";
 }
 
 TEST_F(ModulesTest, AsksBeforeAPresetReplacesAnUnsavedGraph) {
@@ -447,7 +447,7 @@ TEST_F(ModulesTest, AsksBeforeAPresetReplacesAnUnsavedGraph) {
   EXPECT_EQ(questions, 2);
   build();
   Load(Save());
-  inner = dynamic_cast<TModularPlugin*>(Plug.Map->Modules[0].get());
+  inner = dynamic_cast<TModularPlugin*>(Plug.Map->Modules()[0].get());
   answer = MessageStyle::NoButton;
   EXPECT_EQ(choose(), 2u) << "only the project contains the second module";
   EXPECT_EQ(questions, 3);
@@ -474,15 +474,15 @@ TEST_F(ModulesTest, GivesModulesFromTheSamePresetDifferentNames) {
   params.FileName = folder.File(u"Soft.ovs");
   Add("Gain")->SavePreset(params.FileName);
   for (int i = 0; i < 2; ++i) ASSERT_TRUE(Plug.AddModuleWithParams(params));
-  EXPECT_EQ(Plug.Map->Modules[1]->Caption, u"Soft");
-  EXPECT_EQ(Plug.Map->Modules[2]->Caption, u"Soft 2");
+  EXPECT_EQ(Plug.Map->Modules()[1]->Caption, u"Soft");
+  EXPECT_EQ(Plug.Map->Modules()[2]->Caption, u"Soft 2");
 }
 
 TEST_F(ModulesTest, ReportsWhyADroppedFileCannotBeLoaded) {
   const TemporaryFolder folder;
   const String file = folder.File(u"Cut.ovs");
   ASSERT_TRUE(Add("Gain"));
-  dynamic_cast<TModularPlugin&>(*Plug.Map->Modules[0]).SavePreset(file);
+  dynamic_cast<TModularPlugin&>(*Plug.Map->Modules()[0]).SavePreset(file);
   const auto drop = [&] { Plug.HandleMessage(PlugMessage::FileDropped, 0, AddressOf(ToUtf8(file).c_str())); };
   Plug.ModuleRequest.Place = {700, 300};
   drop();
@@ -490,7 +490,7 @@ TEST_F(ModulesTest, ReportsWhyADroppedFileCannotBeLoaded) {
   const std::vector<std::byte> bytes = ReadFile(file);
   ReplaceFile(file, std::span(bytes).first(40));  // cut off within a string
   drop();
-  EXPECT_EQ(Plug.Map->Modules.size(), 1u);
+  EXPECT_EQ(Plug.Map->Modules().size(), 1u);
   EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("loading the Orvane plugin \"Gain\""),
                                     testing::HasSubstr("\"Cut.ovs\" could not be loaded")));
 }
@@ -723,7 +723,7 @@ TEST_F(ModulesTest, EditsWhileParametersChangeInEveryBlock) {
   const int before = blocks;
   for (int i = 0; i < 1000; ++i) {  // does not end if the two threads deadlock
     ASSERT_TRUE(Add("Gain"));
-    Expose(*dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get()), 0);
+    Expose(*dynamic_cast<TModularPlugin*>(Plug.Map->Modules().back().get()), 0);
     Plug.DeleteModule(2, true, true);
     Plug.HandleMessage(PlugMessage::SampleRate, 0, i % 2 ? 44100 : 48000);
   }
@@ -736,7 +736,7 @@ TEST_F(ModulesTest, LoadsAndSavesWhileBlocksRun) {
   std::string states[2];
   for (std::string& state : states) {
     for (const std::string name : {"Tone", "Gain", "Gain"}) ASSERT_TRUE(Add(name, name == "Tone" ? 3 : 2));
-    Expose(*dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get()), 0);
+    Expose(*dynamic_cast<TModularPlugin*>(Plug.Map->Modules().back().get()), 0);
     state = Save();
   }
   Host.Log.Sink = nullptr;

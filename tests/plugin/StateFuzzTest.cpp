@@ -82,13 +82,13 @@ class RandomEdits {
   RandomEdits(ModulesTest& test, unsigned seed) : test_(test), map_(*test.Plug.Map), random_(seed) {}
 
   void Edit() {
-    const std::size_t count = map_.Modules.size();
+    const std::size_t count = map_.Modules().size();
     if (count < 2 || (count < 8 && Below(6) == 0)) {
       Add();
       return;
     }
     const std::size_t index = Below(count);
-    auto& module = dynamic_cast<TModularPlugin&>(*map_.Modules[index]);
+    auto& module = dynamic_cast<TModularPlugin&>(*map_.Modules()[index]);
     switch (Below(14)) {
       case 0:
         test_.Plug.DeleteModule(index, true, true);
@@ -115,8 +115,8 @@ class RandomEdits {
         Toggle(*map_.ToNode);
         break;
       case 8:
-        if (!map_.Connections.empty()) {
-          const TModularConnection& connection = *map_.Connections[Below(map_.Connections.size())];
+        if (!map_.Connections().empty()) {
+          const TModularConnection& connection = *map_.Connections()[Below(map_.Connections().size())];
           connection.Input->Disconnect(connection.Output);
         }
         break;
@@ -155,7 +155,7 @@ class RandomEdits {
   void Connect() {
     std::vector<TModularIO*> inputs(map_.ToNode->ActiveInputs.begin(), map_.ToNode->ActiveInputs.end());
     std::vector<TModularIO*> outputs(map_.FromNode->ActiveOutputs.begin(), map_.FromNode->ActiveOutputs.end());
-    for (const auto& module : map_.Modules) {
+    for (const auto& module : map_.Modules()) {
       inputs.insert(inputs.end(), module->ActiveInputs.begin(), module->ActiveInputs.end());
       outputs.insert(outputs.end(), module->ActiveOutputs.begin(), module->ActiveOutputs.end());
     }
@@ -224,7 +224,7 @@ TEST_F(StateFuzz, ReleasesAllNotesAfterRandomEdits) {
     send(controller, sustain, 0);
     for (int i = 0; i < 200; ++i) Render(512);
 
-    for (const auto& module : Plug.Map->Modules) EXPECT_EQ(module->VoiceCount, 0) << seed;
+    for (const auto& module : Plug.Map->Modules()) EXPECT_EQ(module->VoiceCount, 0) << seed;
     std::map<std::uint32_t, std::uint32_t> atTheHost;  // last value for each key and controller
     for (const std::string& call : Host.Calls("SendMIDIOut ")) {
       const auto message = static_cast<std::uint32_t>(std::stoul(call.substr(call.rfind(' '))));

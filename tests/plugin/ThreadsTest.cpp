@@ -111,8 +111,8 @@ TEST_F(ModulesTest, SurvivesRandomCallsAndEdits) {
 
   std::minstd_rand mainRandom;
   const auto random = [&](std::size_t limit) { return mainRandom() % limit; };
-  auto& modules = Plug.Map->Modules;
-  auto& connections = Plug.Map->Connections;
+  auto& modules = Plug.Map->Modules();
+  auto& connections = Plug.Map->Connections();
   const auto anyPlugin = [&]() -> TModularPlugin& {
     return dynamic_cast<TModularPlugin&>(*modules[random(modules.size())]);
   };
