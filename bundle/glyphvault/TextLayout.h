@@ -7,7 +7,7 @@
 
 namespace meshlo {
 
-/// Breaks a text into lines, puts them into the request's rectangle and draws them.
+/// Breaks text into lines, puts them into the request's rectangle and draws them.
 class TextLayout {
  public:
   TextLayout(GlyphFont& font, TQFTextRequest& request);

@@ -57,7 +57,7 @@ void TWrapperPluginForm::Detach() {
   callback_ = nullptr;
 }
 
-// --- Texts
+// --- Text
 
 void TWrapperPluginForm::SetModuleCaption(StringView value) {
   moduleCaption_ = value;

@@ -277,7 +277,7 @@ class TModularMap {
   bool latencyChanged_ = false;         // the listeners have not been notified yet
   bool needsLongerHistories_ = false;   // a connection needs a longer history than its output keeps
   std::vector<FadingConnection> fadingConnections_;  // removed since the last block
-  std::vector<Step> order_;                          // sorted by layer, then as in Modules
+  std::vector<Step> order_;                          // sorted by layer, then as in modules_
   std::vector<MapLayer> layers_;
   std::vector<OrderNode> orderNodes_;
   std::vector<std::int32_t> orderTargets_;

@@ -19,7 +19,7 @@ TArchitecture GetExecutableArchitecture(StringView path);
 inline bool IsMacExecutable(StringView path) { return GetExecutableArchitecture(path) != archUnknown; }
 
 /// Returns the library for this machine in a bundle folder. If the path is a file, returns the path itself. Returns an
-/// empty text if there is no library.
+/// empty string if there is no library.
 String FindBundleLibrary(StringView path);
 /// Returns whether this is a file, or a folder that really is a bundle. Some ordinary folders have the name of a
 /// bundle, and contain several plug-ins.

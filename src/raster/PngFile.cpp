@@ -56,7 +56,7 @@ PngImage DecodePng(std::span<const std::byte> file) {
   PngImage image;
   const bool good = Run(reader.Png, reader.Info, [&](png_structp png, png_infop info) {
     png_set_read_fn(png, &bytes, Read);
-    // Ignore chunks that are not needed: texts and color profiles could unpack to gigabytes.
+    // Ignore chunks that are not needed: text and color profiles could unpack to gigabytes.
     png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);
     png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_AS_DEFAULT, reinterpret_cast<png_const_bytep>("pHYs"), 1);
     png_read_info(png, info);

@@ -56,7 +56,7 @@ class TTranslationInstance::Walk {
     });
   }
 
-  /// Translates a property if it is a text. If it refers to an object, returns that object.
+  /// Translates a property if it is a string. If it refers to an object, returns that object.
   TObject* TranslateProperty(TObject& object, const Property& property) {
     try {
       const PropertyValue value = property.Get(object);

@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::uint32_t Magic = 0x950412DE;
 constexpr std::size_t HeaderSize = 20;  // magic, revision, count, both tables
-constexpr std::size_t EntrySize = 8;    // length and offset of a text
+constexpr std::size_t EntrySize = 8;    // length and offset of a string
 
 }  // namespace
 
@@ -20,7 +20,7 @@ TMoFile::TMoFile(std::vector<std::byte> image) : image_(std::move(image)) {
   translations_ = Number(16);
   for (const std::uint32_t table : {originals_, translations_}) {
     if (table + std::uint64_t{count_} * EntrySize > image_.size()) throw ETranslationIO("Its tables are incomplete");
-    // Each text must be followed by a zero byte. If that is missing, the file was cut off, and the last bytes of an
+    // Each string must be followed by a zero byte. If that is missing, the file was cut off, and the last bytes of an
     // encrypted catalogue may not have been decrypted.
     for (std::uint32_t i = 0; i < count_; ++i) {
       const Entry text = EntryOf(table, i);

@@ -12,7 +12,8 @@ namespace meshlo {
 MESHLO_EXCEPTION(ETranslation, Exception);
 MESHLO_EXCEPTION(ETranslationIO, ETranslation);
 
-/// A message catalogue in the format of GNU gettext, in either byte order. Texts are UTF-8. May be used on any thread.
+/// A message catalogue in the format of GNU gettext, in either byte order. Strings are UTF-8. May be used on any
+/// thread.
 class TMoFile {
  public:
   /// Throws ETranslationIO if the bytes are not a complete catalogue.

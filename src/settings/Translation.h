@@ -12,7 +12,7 @@ class TComponent;
 String TranslateText(StringView text);
 /// Translates a format, then replaces "%d" by the number and "%%" by a percent sign.
 String TranslateWithNumber(StringView format, std::int64_t number);
-/// Translates the texts of a form or data module, and of everything that it owns. Called whenever one has been created.
+/// Translates the text of a form or data module, and of everything that it owns. Called whenever one has been created.
 /// Main thread only.
 void TranslateComponent(TComponent& component);
 

@@ -6,8 +6,8 @@
 #include "platform/HostStream.h"
 
 // The binary interface between a host and its native plug-ins. Both sides are built separately, so the order of the
-// virtual functions, their arguments and the numbers below must never change. Strings are zero-terminated UTF-8, and an
-// empty text stands for a missing one. Neither class has a base or a virtual destructor; derived classes add theirs
+// virtual functions, their arguments and the numbers below must never change. Strings are zero-terminated UTF-8. An
+// empty string stands for a missing one. Neither class has a base or a virtual destructor; derived classes add theirs
 // after the functions declared here.
 
 namespace meshlo {

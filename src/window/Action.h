@@ -11,7 +11,8 @@ class TChangeLink;
 class TCustomActionList;
 class TCustomImageList;
 
-/// A command with its texts, state and handler. Menu items and controls copy these when they are assigned the action.
+/// A command with its caption, hint, state and handler. Menu items and controls copy these when they are assigned the
+/// action.
 class TCustomAction : public TComponent {
   MESHLO_CLASS(TCustomAction, TComponent)
  public:

@@ -168,7 +168,7 @@ class TControl : public TComponent {
   void SetParentFont(bool value);
   const String& Caption() const { return text_; }
   void SetCaption(const String& value);
-  /// A short and a long text, separated by a bar.
+  /// A short and a long hint, separated by a bar.
   const String& Hint() const { return hint_; }
   void SetHint(const String& value);
   bool ShowHint() const { return showHint_; }
@@ -186,7 +186,7 @@ class TControl : public TComponent {
   void SetControlSize(int value);
   bool ParentControlSize() const { return parentControlSize_; }
   TCustomAction* Action() const { return action_; }
-  /// Copies the action's texts, state and handler to the control.
+  /// Copies the action's caption, hint, state and handler to the control.
   void SetAction(TCustomAction* value);
   virtual void InitiateAction();
   // A form offers these two the actions that have no handler. They return whether the control has handled the action.

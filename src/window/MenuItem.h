@@ -125,7 +125,7 @@ class TMenuItem : public TComponent {
 
   virtual void Click();
   virtual bool IsLine() const { return !caption_.empty() && caption_[0] == u'-'; }
-  /// Returns whether the item is a separator with a text, which is a heading for the items below it.
+  /// Returns whether the item is a separator with a caption, which is a heading for the items below it.
   virtual bool IsTitle() const { return false; }
   virtual bool IsEffectivelyVisible() const;
   virtual void InitiateAction();

@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "platform/Numbers.h"
 #include "support/Hex.h"
 
 using namespace meshlo;
@@ -40,6 +41,8 @@ TEST(FxFile, WritesAndReadsABank) {
   const FxRecord records[] = {bank, Program(u"Soft", {0.25f, 1}), Program(u"Loud", {0.5f, 0})};
   TMemoryStream stream;
   WriteFxChunks(stream, records);
+  stream.SetPosition(4);
+  EXPECT_EQ(SwapBytes32(stream.Get<std::uint32_t>()), stream.Size() - 8) << "a bank contains its programs";
   stream.SetPosition(0);
   std::vector<FxRecord> read;
   ReadFxChunks(stream, read);

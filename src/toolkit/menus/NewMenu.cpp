@@ -90,7 +90,7 @@ void TNewMenu::UpdateLayout() {
     label.Left = left;
     label.Right = left = RoundToInt(right);
   }
-  // Move the texts of the first and the last item away from the edges of the bar.
+  // Move the captions of the first and the last item away from the edges of the bar.
   const int edge = DispMetrics().ScaleFloor(3);
   if (labels_.size() > 1) {
     labels_[0].Right = labels_[1].Left = labels_[0].Right + edge;

@@ -81,7 +81,7 @@ TColor32 TextOn(TColor32 ground, int contrast) {
   return ReadableOn(ground, ColorAddBrightness(ground, ColorLuma(ground) < 128 ? contrast : -contrast));
 }
 
-/// Returns a text color that is much fainter than that of other texts, but still readable.
+/// Returns a text color that is much fainter than that of other text, but still readable.
 TColor32 DisabledOn(TColor32 ground, TColor32 color) { return ReadableOn(ground, color, 2.5); }
 
 }  // namespace

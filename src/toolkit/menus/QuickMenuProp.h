@@ -27,11 +27,11 @@ struct TQuickMenuLook {
   TRect Padding;  // inside the border
   int MinWidth = 0;
   int RowHeight = 0;
-  int TextMargin = 0;  // on both sides of a text
+  int TextMargin = 0;  // on both sides of a caption
   int BorderWidth = 0;
   int ColumnGap = 0;
-  int GutterWidth = 0, NarrowGutter = 0;  // left of the texts, with and without check marks
-  int ArrowWidth = 0, NarrowArrow = 0;    // right of the texts, with and without sub-menus
+  int GutterWidth = 0, NarrowGutter = 0;  // left of the captions, with and without check marks
+  int ArrowWidth = 0, NarrowArrow = 0;    // right of the captions, with and without sub-menus
   int ImageWidth = 0;                     // widest glyph before a caption, including the gap
   int ImageGap = 0;
   int TitleIndent = 0;  // if negative, titles are aligned with the captions
@@ -65,7 +65,7 @@ class TQuickMenuProp : public TQuickMenuLook {
   /// Sets a dark look that matches the light color `base`.
   void SetColorScheme(TColor32 base, TColor32 highlight);
   void TintColors(TColor32 tint);
-  /// Fades the texts into their backgrounds: 256 leaves them unchanged, 0 hides them.
+  /// Fades the captions into their backgrounds: 256 leaves them unchanged, 0 hides them.
   void BlendTowards(int amount);
 
  private:

@@ -59,7 +59,7 @@ void TCustomVectorPanel::UpdateTextMetrics() {
     rect = {-line, -line, width - line, height - line};
   }
   const TRect before = std::exchange(captionRect_, rect);
-  if (rect == before && collapse_ == 0) return InvalidateRect(rect);  // the texts may have changed
+  if (rect == before && collapse_ == 0) return InvalidateRect(rect);  // the text may have changed
   const TControlWatch self(this);
   if (rect.Bottom != before.Bottom) UpdateScrollers();
   if (self) Invalidate();

@@ -25,7 +25,7 @@ enum TQuickLabelOption : TQuickLabelOptions {
   loHCenter = 0x2000,
 };
 
-/// A text, with or without a background. With loAutoSize or loAutoWidth, text that does not fit is drawn beyond the
+/// Text with or without a background. With loAutoSize or loAutoWidth, text that does not fit is drawn beyond the
 /// edges of the control.
 class TQuickLabel : public TQuickGraphicControl {
   MESHLO_CLASS(TQuickLabel, TQuickGraphicControl)
