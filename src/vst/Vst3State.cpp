@@ -71,8 +71,9 @@ TVST3Plugin::StateResult TVST3Plugin::GetState(TVST3BStream& stream, bool ofCont
 
 /// Returns the component's state. Until the next block, that is the loaded one, unless the component has changed since.
 tresult TVST3Plugin::GetComponentState(TVST3BStream& stream) {
+  const bool mayBeLate = awaitsBlock_;  // read first, because a block may be processed at any time
   const tresult result = component_->getState(&stream);
-  if (!awaitsBlock_) {
+  if (!mayBeLate) {
     lateState_ = {};
   } else if (std::ranges::equal(stream.Memory.Bytes(), lateState_.Returned)) {
     stream.Memory = TMemoryStream(lateState_.Loaded);
@@ -140,6 +141,7 @@ bool TVST3Plugin::SaveRestoreState(TStream& stream, bool save) {
 std::vector<std::pair<ParamID, double>> TVST3Plugin::PendingChanges() {
   std::vector<std::pair<ParamID, double>> changes;
   {
+    const ProcessingLock endOfBlock(*this);  // which may be delivering changes
     const std::scoped_lock lock(inputLock_);
     for (std::int32_t i = 0; IParamValueQueue* queue = pendingChanges_->getParameterData(i); ++i) {
       auto& [id, value] = changes.emplace_back(queue->getParameterId(), 0);

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <filesystem>
+#include <future>
 
 #include "bindings/CocoaBridge.h"
 #include "bindings/DynamicLibrary.h"
@@ -658,6 +660,41 @@ TEST_F(WrappedVst3, RestoresASoundWithOrWithoutBlocksInBetween) {
     if (playsRestored) play(*restored);
     EXPECT_EQ(play(*reopen(*restored)), isEdited ? 0.75f : 0.25f) << options;
   }
+}
+
+TEST_F(WrappedVst3, SavesWhatABlockChangesAtTheSameTime) {
+  std::vector<float> buffer(2 * 64);
+  float* buses[] = {buffer.data(), buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  const auto restoredLevel = [&] {
+    TVanticPlugin restored(&host_, plugin_->Record, THostSettings(), module_);
+    restored.RestoreState(plugin_->State());
+    std::ranges::fill(buffer, 1.0f);
+    restored.SetActive(true);
+    restored.Process(buses, buses, 64);
+    return buffer[0];
+  };
+  const auto play = [&] { plugin_->Process(buses, buses, 64); };
+  plugin_->SetActive(true);
+  plugin_->SetParamValue(0, 0.25f, false, false);
+  play();
+  plugin_->UpdateState();
+  plugin_->SetParamValue(0, 0.5f, false, false);
+  play();
+  vst3Probe_->StateNeedsBlock = true;
+  plugin_->RestoreState(plugin_->State());
+  vst3Probe_->Meanwhile = play;
+  plugin_->UpdateState();
+  EXPECT_EQ(restoredLevel(), 0.25f) << "the block starts while the state is saved";
+
+  std::future<void> saving;
+  plugin_->SetParamValue(0, 0.75f, false, false);
+  vst3Probe_->Meanwhile = [&] {
+    saving = std::async(std::launch::async, [&] { plugin_->UpdateState(); });
+    saving.wait_for(std::chrono::milliseconds(50));
+  };
+  play();
+  saving.get();
+  EXPECT_EQ(restoredLevel(), 0.75f) << "the state is saved while the block is processed";
 }
 
 /// Tests changes that no block has passed to the plug-in yet.

@@ -81,6 +81,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
   tresult getState(IBStream* state) override {
     if (FailsWith(probe.GetState)) return kResultFalse;
     double level = Level;
+    if (probe.Meanwhile) std::exchange(probe.Meanwhile, nullptr)();
     return state->write(&level, sizeof level, nullptr);
   }
 
@@ -98,6 +99,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
 
 [[gnu::no_sanitize("undefined")]] tresult Component::process(ProcessData& data) {
   if (probe.CrashInProcess) *static_cast<volatile int*>(nullptr) = 0;
+  if (probe.Meanwhile) std::exchange(probe.Meanwhile, nullptr)();
   const std::scoped_lock lock(probeLock);
   probe.SystemTime = data.processContext->systemTime;
   if (const double level = NextLevel.exchange(-1); level >= 0) Level = level;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -26,6 +27,7 @@ struct Vst3Probe {
   bool IsScaledWhenAttached = false;        // the size of the view follows the scale only after the view was attached
   std::vector<meshlo::vst3::Event> Output;  // sent with the next block
   double OutputLevel = -1;                  // sent with the next block, unless negative
+  std::function<void()> Meanwhile;          // runs once, while the component processes a block or returns its state
 
   std::vector<std::string> Calls;
   std::vector<std::pair<meshlo::vst3::ParamID, double>> Changes;  // received with blocks
