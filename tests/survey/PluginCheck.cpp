@@ -139,15 +139,18 @@ std::string CheckInstances(std::int32_t kind, const String& path, const std::vec
   Instance<Plugin> first(kind, path), second(kind, path), third(kind, path);
   if (!first.IsValid()) return "does not load: " + first.Failure();
   if (first->ProgramCount > 2) first->SetCurrentProgram(2);
-  for (int i = 0; i < first->ParamCount; i += 3) {
+  constexpr int changedStep = 3;
+  for (int i = 0; i < first->ParamCount; i += changedStep) {
     first->SetParamValue(i, 0.5f * first->GetParamValue(i) + 0.2f, false, false);
   }
   first->Idle();
   const std::vector<std::byte> state = first.Save();
   second.Load(state);
   third.Load(state);
-  // The plug-in may round the values.
-  for (int i = 0; isWrapped && i < std::ssize(isSetting); ++i) {
+  // A VST 3 plug-in may not report the values of its programs, so only those that were set above are compared. The
+  // plug-in may round them.
+  const int step = FamilyOf(kind) == PluginKind::Vst3Effect ? changedStep : 1;
+  for (int i = 0; isWrapped && i < std::ssize(isSetting); i += step) {
     if (!isSetting[static_cast<std::size_t>(i)]) continue;
     if (std::abs(first->GetParamValue(i) - second->GetParamValue(i)) > 1e-3f) {
       return "restores parameter " + std::to_string(i) + " \"" + ToUtf8(first->GetParamName(i)) + "\" as " +
