@@ -101,9 +101,11 @@ void TVST3Editor::Open(TViewHandle parent, int x, int y) {
   TBaseAudioPluginEditor::Open(parent, x, y);
   if (!panel_.Open(parent)) return;
   if (!CreateView()) return panel_.Close();
+  // Without the frame, some views do not adopt the size for a new scale, and grow each time they are opened.
+  CallView([&](IPlugView& view) { return view.setFrame(frame_.get()); });
   // Some views paint their contents in the wrong places unless they know the scale before they are attached. Views
   // whose size does not follow it yet get it afterwards, because some of them would show only a part of their contents.
-  // A view may open with the scale of the last one, so its size at a scale of 1 must be requested.
+  // A view may open with the scale of the last one, so the scale is set to 1 before its size is compared.
   const float scale = plugin_.Host().GetHostInfo().DisplayScale;
   SetScale(1);
   UpdateSize();
@@ -112,7 +114,6 @@ void TVST3Editor::Open(TViewHandle parent, int x, int y) {
   UpdateSize();
   const bool isScaled = Width != unscaledWidth;
   if (!isScaled) SetScale(1);
-  CallView([&](IPlugView& view) { return view.setFrame(frame_.get()); });
   panel_.SetSize(std::max(Width, 1), std::max(Height, 1));
   IsOpen = CallView([&](IPlugView& view) { return view.attached(panel_.Id(), PlatformType); }) == kResultOk;
   if (IsOpen) {

@@ -118,6 +118,7 @@ TEST_F(InstalledPluginWindow, ShowsEditorsAtTheScaleOfTheDisplay) {
       EXPECT_EQ(widthOf(PluginKind::Vst3Effect, path.c_str()), 2 * 300);
       EXPECT_EQ(std::ranges::count(probe.Calls, isLate ? "attached" : "attached with scale"), windows);
     }
+    EXPECT_EQ(std::ranges::count(probe.Calls, "scale without frame"), 0);
   }
   FreeLibrary(library);
 }

@@ -136,7 +136,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
 
 struct View final : Object<IPlugView, IPlugViewContentScaleSupport> {
   float& Scale = probe.ViewScale;
-  bool IsAttached = false;
+  bool IsAttached = false, HasFrame = false;
 
   tresult isPlatformTypeSupported(const char*) override { return kResultOk; }
   tresult attached(void*, const char*) override {
@@ -154,12 +154,15 @@ struct View final : Object<IPlugView, IPlugViewContentScaleSupport> {
   }
   tresult onSize(ViewRect*) override { return kResultOk; }
   tresult onFocus(TBool) override { return kResultOk; }
-  tresult setFrame(IPlugFrame*) override { return kResultOk; }
+  tresult setFrame(IPlugFrame* frame) override {
+    HasFrame = frame != nullptr;
+    return kResultOk;
+  }
   tresult canResize() override { return kResultFalse; }
   tresult checkSizeConstraint(ViewRect*) override { return kResultOk; }
   tresult setContentScaleFactor(float factor) override {
     Scale = factor;
-    return kResultOk;
+    return HasFrame ? kResultOk : Called("scale without frame");
   }
 };
 
