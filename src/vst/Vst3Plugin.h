@@ -212,12 +212,12 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   bool cyclePositions_ = true;  // not used, but saved for the VST 2 version of the plug-in
   bool hasState_ = false;       // the component has saved or restored a state before
 
-  /// A state that the component has accepted, and the state that it returned afterwards. Some plug-ins accept a state
-  /// only with the next block, and return the old one until then.
+  /// The last state that was loaded, and what the component returned as its state right after that. Some plug-ins apply
+  /// a loaded state only with the next block, and return the old one until then.
   struct {
     std::vector<std::byte> Loaded, Returned;
   } lateState_;
-  Relaxed<bool> awaitsBlock_ = false;  // no block has been processed since the lateState_ was loaded
+  Relaxed<bool> awaitsBlock_ = false;  // no block has been processed since that state was loaded
 };
 
 /// Replaces characters that are not allowed in file names by underscores.

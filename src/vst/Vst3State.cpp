@@ -69,9 +69,9 @@ TVST3Plugin::StateResult TVST3Plugin::GetState(TVST3BStream& stream, bool ofCont
   return StateResult::Failed;
 }
 
-/// Returns the component's state. Until the next block, that is the loaded one, unless the component has changed since.
+/// Reads the component's state. If the component has not applied the loaded state yet, provides the loaded one instead.
 tresult TVST3Plugin::GetComponentState(TVST3BStream& stream) {
-  const bool mayBeLate = awaitsBlock_;  // read first, because a block may be processed at any time
+  const bool mayBeLate = awaitsBlock_;  // read before the state, because a block may be processed at any time
   const tresult result = component_->getState(&stream);
   if (!mayBeLate) {
     lateState_ = {};
@@ -81,7 +81,8 @@ tresult TVST3Plugin::GetComponentState(TVST3BStream& stream) {
   return result;
 }
 
-/// Some plug-ins return an error although they have accepted the state.
+/// Returns kResultOk if the component then has this state, because some plug-ins report an error although they have
+/// accepted it.
 tresult TVST3Plugin::SetComponentState(TVST3BStream& stream) {
   const tresult result = GuardedCall([&] { return component_->setState(&stream); });
   const auto current = MakeHostObject<TVST3BStream>();
@@ -141,7 +142,7 @@ bool TVST3Plugin::SaveRestoreState(TStream& stream, bool save) {
 std::vector<std::pair<ParamID, double>> TVST3Plugin::PendingChanges() {
   std::vector<std::pair<ParamID, double>> changes;
   {
-    const ProcessingLock endOfBlock(*this);  // which may be delivering changes
+    const ProcessingLock endOfBlock(*this);  // the current block may be delivering changes
     const std::scoped_lock lock(inputLock_);
     for (std::int32_t i = 0; IParamValueQueue* queue = pendingChanges_->getParameterData(i); ++i) {
       auto& [id, value] = changes.emplace_back(queue->getParameterId(), 0);
