@@ -74,11 +74,12 @@ WavReader::WavReader(const std::string& path) : path_(path), file_(ToUtf16(path)
   const bool isInteger = format->Tag == WaveInteger && format->Bits >= 1 && format->Bits <= 32;
   channels_ = format->Channels;
   width_ = (format->Bits + 7u) / 8u;  // other bit counts use the upper bits of their bytes
-  if (!(isFloat_ || isInteger) || format->FrameSize != width_ * channels_)
+  const bool isPadded = format->FrameSize > width_ * channels_;
+  if (!(isFloat_ || isInteger) || isPadded)
     fail("has an unsupported sample format. Integers and 32-bit floats are supported.");
 
   rate_ = static_cast<int>(format->Rate);
-  const auto frameSize = std::int64_t{format->FrameSize};
+  const auto frameSize = static_cast<std::int64_t>(width_ * channels_);
   frames_ = remaining_ = dataSize / frameSize;
   wholeFrames_ = wholeSize / frameSize;
   if (frames_ == 0 && wholeFrames_ > 0) fail("was cut off before its first sample.");
