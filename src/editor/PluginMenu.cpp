@@ -1,5 +1,6 @@
 #include "editor/PluginMenu.h"
 
+#include "hosting/StateFile.h"
 #include "platform/Files.h"
 #include "platform/StringList.h"
 #include "settings/MakerPlugins.h"
@@ -43,7 +44,7 @@ void TPluginMenu::AddKind(TMenuItem& menu, bool generators) {
   String folder = TextAt(main_.AskHost(HostRequest::GetFolder, HostFolder::User, generators));
   if (folder.empty()) return;
   IncludeTrailingSlash(folder);
-  const String extensions[] = {u".OVS"};
+  const String extensions[] = {UpperCase(StateFileExtension)};
   TStringList found;
   ScanFolderFiles(folder, extensions, found, ScanRelativeNames | ScanSubfolders);
 

@@ -143,7 +143,7 @@ void TMeshloPlug::ApplyHostSettings(TModularPlugin& module) {
 void TMeshloPlug::LoadDefaultPreset(TModularPlugin& module) {
   const String name = ValidateFileName(module.Name, {});
   if (name.empty()) return;
-  const String file = PluginFolder + u"Data/System/Default/" + name + u".OVS";
+  const String file = PluginFolder + u"Data/System/Default/" + name + String(StateFileExtension);
   try {
     module.LoadPreset(file);
   } catch (...) {  // the module works without the preset
