@@ -151,13 +151,14 @@ bool X11ListensToKeys(std::uintptr_t window) {
 bool X11ShowsMenu(std::uintptr_t window) {
   Display* display = Connection();
   if (!display) return false;
-  // Window managers ignore menus. The upper bits of a window's number stand for the connection that created it.
+  // Window managers ignore menus and tool tips, but only menus listen to clicks. The upper bits of a window's number
+  // stand for the connection that created it.
   const auto isMenuOf = [display](Window menu, Window inside) {
     constexpr int bitsPerConnection = 21;
     XWindowAttributes attributes{};
     return menu >> bitsPerConnection == inside >> bitsPerConnection &&
            XGetWindowAttributes(display, menu, &attributes) && attributes.override_redirect &&
-           attributes.map_state == IsViewable;
+           attributes.map_state == IsViewable && attributes.all_event_masks & ButtonPressMask;
   };
   const auto roots = RelativesOf(display, DefaultRootWindow(display)).Children;
   const auto children = RelativesOf(display, window).Children;

@@ -283,8 +283,12 @@ TEST_F(CocoaDisplay, ReceivesEscapeAndCtrlSWhileAForeignWindowHasTheFocus) {
     TypeKey(lock);
   }
   events.Kinds.clear();
+  OpenForeignPopup(120, 160, false);
+  TypeKey(Escape);
+  EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; })) << "tool tips do not need the key";
+  events.Kinds.clear();
   CountForeignKeys();
-  OpenForeignMenu(120, 180);
+  OpenForeignPopup(120, 180, true);
   TypeKey(Escape);
   EXPECT_TRUE(RunUntil([&] { return CountForeignKeys() > 0; })) << "closes the menu";
   EXPECT_EQ(events.Count(WindowEvent::KeyDown), 0);

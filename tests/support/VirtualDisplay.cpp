@@ -153,12 +153,13 @@ void OpenForeignDialog(int x, int y, int ownerX, int ownerY) {
   XSync(Connection(), False);
 }
 
-void OpenForeignMenu(int x, int y) {
+void OpenForeignPopup(int x, int y, bool isMenu) {
   XSetWindowAttributes attributes{};
   attributes.override_redirect = True;
-  const Window menu = XCreateWindow(Connection(), DefaultRootWindow(Connection()), x, y, 20, 20, 0, CopyFromParent,
-                                    InputOutput, CopyFromParent, CWOverrideRedirect, &attributes);
-  XMapWindow(Connection(), menu);
+  attributes.event_mask = isMenu ? ButtonPressMask : NoEventMask;
+  const Window popup = XCreateWindow(Connection(), DefaultRootWindow(Connection()), x, y, 20, 20, 0, CopyFromParent,
+                                     InputOutput, CopyFromParent, CWOverrideRedirect | CWEventMask, &attributes);
+  XMapWindow(Connection(), popup);
   XSync(Connection(), False);
 }
 

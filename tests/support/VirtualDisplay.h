@@ -21,8 +21,8 @@ void OpenWaitingForeignWindow(std::uintptr_t parent, int width, int height, std:
 void ShowEmbeddedWindows();
 /// Opens a dialog like one of another program. Its owner is the innermost window at the second point of the screen.
 void OpenForeignDialog(int x, int y, int ownerX, int ownerY);
-/// Opens a menu like one of a foreign window.
-void OpenForeignMenu(int x, int y);
+/// Opens a menu or a tool tip like one of a foreign window.
+void OpenForeignPopup(int x, int y, bool isMenu);
 /// Announces a panel at the bottom of the screen, as a window manager does.
 void OpenPanel(int height);
 /// Returns whether the top-level window at the first point is owned by the top-level window at the second point. Window
