@@ -73,6 +73,7 @@ void TVST3Plugin::Process(float* const* inputs, float* const* outputs, int frame
   {
     const std::scoped_lock lock(inputLock_);
     std::swap(pendingChanges_, inputChanges_);
+    inputChanges_->FitInto(frames);
     std::swap(pendingEvents_, inputEvents_);
     pedalFrame_ = 0;
     lastFrame_ = -1;
@@ -84,7 +85,6 @@ void TVST3Plugin::Process(float* const* inputs, float* const* outputs, int frame
   ProcessContext context{};
   FillContext(context);
   inputEvents_->Arrange(context, frames);
-  inputChanges_->FitInto(frames);
 
   ProcessData data{};
   data.processMode = IsOffline() ? kOffline : kRealtime;
@@ -105,7 +105,10 @@ void TVST3Plugin::Process(float* const* inputs, float* const* outputs, int frame
   });
   awaitsBlock_ = false;
   processedTime_ += frames;
-  inputChanges_->Clear();
+  {
+    const std::scoped_lock lock(inputLock_);
+    inputChanges_->Clear();
+  }
   inputEvents_->Clear();
   ForwardOutputs();
   if (static_cast<std::int32_t>(latency) != Latency) UpdateLatency(true);

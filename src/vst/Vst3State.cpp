@@ -138,16 +138,18 @@ bool TVST3Plugin::SaveRestoreState(TStream& stream, bool save) {
   return save ? SaveState(stream) : RestoreState(stream);
 }
 
-/// Returns the parameter changes that the processor receives with its next block. Until then, its state lacks them.
+/// Returns the parameter changes that the processor receives with the current or the next block. Until then, its state
+/// lacks them.
 std::vector<std::pair<ParamID, double>> TVST3Plugin::PendingChanges() {
   std::vector<std::pair<ParamID, double>> changes;
   {
-    const ProcessingLock endOfBlock(*this);  // the current block may be delivering changes
     const std::scoped_lock lock(inputLock_);
-    for (std::int32_t i = 0; IParamValueQueue* queue = pendingChanges_->getParameterData(i); ++i) {
-      auto& [id, value] = changes.emplace_back(queue->getParameterId(), 0);
-      std::int32_t offset = 0;
-      queue->getPoint(queue->getPointCount() - 1, offset, value);
+    for (TVST3ParameterChanges* list : {inputChanges_.get(), pendingChanges_.get()}) {
+      for (std::int32_t i = 0; IParamValueQueue* queue = list->getParameterData(i); ++i) {
+        auto& [id, value] = changes.emplace_back(queue->getParameterId(), 0);
+        std::int32_t offset = 0;
+        queue->getPoint(queue->getPointCount() - 1, offset, value);
+      }
     }
   }
   // The pitch wheel or a pedal would stay in its saved position.

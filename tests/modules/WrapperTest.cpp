@@ -690,7 +690,7 @@ TEST_F(WrappedVst3, SavesWhatABlockChangesAtTheSameTime) {
   plugin_->SetParamValue(0, 0.75f, false, false);
   vst3Probe_->Meanwhile = [&] {
     saving = std::async(std::launch::async, [&] { plugin_->UpdateState(); });
-    saving.wait_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(saving.wait_for(std::chrono::seconds(10)), std::future_status::ready) << "the plug-in may hang";
   };
   play();
   saving.get();
