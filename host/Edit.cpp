@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <functional>
 #include <new>
+#include <semaphore>
 #include <span>
 #include <string_view>
 #include <thread>
@@ -65,28 +66,27 @@ bool WantsNoScreen() {
 class Playback {
  public:
   Playback(Session& session, int block)
-      : thread_([&session, block](std::stop_token stop) {
+      : thread_([this, &session, block](std::stop_token stop) {
           const auto length = std::chrono::nanoseconds(1s) * block / Rate;
           std::vector<float> source(2 * static_cast<std::size_t>(block)), destination(source.size());
           auto next = std::chrono::steady_clock::now();
-          while (!stop.stop_requested()) {
+          for (bool isFirst = true; !stop.stop_requested(); isFirst = false) {
             std::ranges::fill(destination, 0.0f);
             session.Plug().RenderEffect(source.data(), destination.data(), block);
             session.Host.Position += block;
+            if (isFirst) firstBlock_.release();
             next = std::max(next + length, std::chrono::steady_clock::now());
             std::this_thread::sleep_until(next);
           }
         }) {}
 
+  /// Waits for the end of the first block, but only for a few seconds, because a plug-in may hang in it.
+  void AwaitFirstBlock() { static_cast<void>(firstBlock_.try_acquire_for(3s)); }
+
  private:
+  std::binary_semaphore firstBlock_{0};
   std::jthread thread_;
 };
-
-/// Renders silence. Some plug-ins change their state with the first block after it was loaded.
-void PlayOneBlock(Session& session, int block) {
-  std::vector<float> source(2 * static_cast<std::size_t>(block)), destination(source.size());
-  session.Plug().RenderEffect(source.data(), destination.data(), block);
-}
 
 /// Takes pictures of the window until two in a row are the same.
 std::vector<std::byte> TakePicture(const EditorWindow& window) {
@@ -172,17 +172,18 @@ void RunEditor(Options options, Keeper& keeper, std::vector<std::string>& messag
     return;
   }
   Project project(session, services.Window(), keeper);
-  if (isUnsavedWork) {
-    PlayOneBlock(session, options.Block);
-    project.KeepCopy();
-    keeper.ReportOpened(options.State);
-  } else if (IsUnsaved(options)) {
-    project.KeepCopy();
-  } else {
-    PlayOneBlock(session, options.Block);
-    session.SetUnchanged();
+  const bool isNewWork = !isUnsavedWork && IsUnsaved(options);
+  if (isNewWork) project.KeepCopy();  // before the first block, in which a plug-in may crash
+  Playback playback(session, options.Block);
+  if (!isNewWork) {
+    playback.AwaitFirstBlock();  // Some plug-ins change their state with the first block after it was loaded.
+    if (isUnsavedWork) {
+      project.KeepCopy();
+      keeper.ReportOpened(options.State);
+    } else {
+      session.SetUnchanged();
+    }
   }
-  const Playback playback(session, options.Block);
   MainQueue::Queue([shown = std::exchange(messages, {})] { ShowMessages(shown); });
   Cocoa.QNApplicationRun(Application->Handle());
   project.End();

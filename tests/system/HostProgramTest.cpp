@@ -246,6 +246,19 @@ TEST_F(HostProgramTest, DoesNotSaveAnUnchangedProject) {
   EXPECT_FALSE(std::filesystem::exists(File(u"c_unsaved.state"))) << "only the plug-in has changed something";
 }
 
+TEST_F(HostProgramTest, OpensAProjectWhosePluginHangsWhileRendering) {
+  const std::string faulty = " --add " + Quoted(TestPluginFile("Faulty"));
+  EXPECT_EQ(RunHost("render --frames 1 --out " + File(u"a.wav") + " --save " + File(u"a.state") + faulty).Code, 0);
+  std::string output;
+  for (const char* seconds : {"5", "20", "50"}) {  // a busy machine takes long to start the editor
+    output = RunProgram("DISPLAY=:0 MESHLO_TEST_FAULT=render:hang timeout "s + seconds + " " +
+                        Quoted(BinDir() + "/meshlo-host") + " edit " + File(u"a.state") + " 2>&1")
+                 .Output;
+    if (output.find("kept the editor from closing") != std::string::npos) return;
+  }
+  FAIL() << output;
+}
+
 TEST_F(HostProgramTest, KeepsUnsavedWorkWhenItsDisplayCloses) {
   const std::string number = File(u"number"), project = File(u"project");
   RunHost("plugins --scan");  // otherwise the editor scans first, which can take longer than the time limits below
