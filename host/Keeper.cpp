@@ -20,6 +20,7 @@
 #include <vector>
 
 #include "host/ExitSignals.h"
+#include "host/FileChecks.h"
 #include "host/ProjectFile.h"
 #include "platform/Files.h"
 #include "plugin/SavedState.h"
@@ -180,7 +181,11 @@ void Watch::Take(const Message& message, const std::byte* data) {
   } else if (message.Kind == MessageKind::Work) {
     const std::span state(data + text.size(), message.StateSize);
     project_ = text;
-    if (state.empty()) MoveToTrash(ToUtf16(std::exchange(unsaved_, {})));
+    if (state.empty()) {
+      // The user may have saved the project in this very file.
+      if (!IsSameFile(unsaved_, project_)) MoveToTrash(ToUtf16(unsaved_));
+      unsaved_.clear();
+    }
     if (StateWithoutViews(state) != StateWithoutViews(state_)) {  // moving a view is no newer work
       state_.assign(state.begin(), state.end());
       changed_ = system_clock::to_time_t(system_clock::now() - missing_);

@@ -18,7 +18,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr int MaxUnsaved = 99;  // files for one project in each folder
+constexpr int MaxUnsaved = 99;              // files for one project in each folder
+constexpr std::size_t MaxNameLength = 220;  // leaves room for "_unsaved_99", and for ".trashinfo" in the trash
 
 std::size_t Hash(std::span<const std::byte> bytes) {
   return std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
@@ -30,9 +31,13 @@ std::size_t HashOf(const std::string& path) { return HoldsData(path) ? Hash(Read
 std::vector<std::string> UnsavedPaths(const fs::path& project, int number) {
   const std::string home = ToUtf8(GetShellFolder(UserProfileFolder)),
                     end = number == 1 ? "" : "_" + std::to_string(number);
-  if (project.empty()) return {home + "Unsaved" + end + ".state", MemoryFolder + ("Unsaved" + end + ".state")};
+  const fs::path folder = project.parent_path();
+  // Outside the project's folder, the name of that folder distinguishes projects of the same name.
+  const std::string prefix = folder.filename().string() + "_";
+  if (project.empty() || prefix.size() + project.filename().native().size() > MaxNameLength)
+    return {home + "Unsaved" + end + ".state", MemoryFolder + ("Unsaved" + end + ".state")};
   const std::string name = project.stem().string() + "_unsaved" + end + project.extension().string();
-  return {project.parent_path() / name, home + name, MemoryFolder + name};
+  return {folder / name, home + prefix + name, MemoryFolder + prefix + name};
 }
 
 }  // namespace
@@ -91,9 +96,9 @@ UnsavedFiles FindUnsavedWork(const std::string& project) {
   for (int number = 1; number <= MaxUnsaved; ++number) {
     for (const std::string& path : UnsavedPaths(project, number)) {
       struct stat info {};
-      // Other users may write to the memory folder, too.
+      // Other users may create files and links in the memory folder, too.
       const bool isOwn =
-          ::stat(path.c_str(), &info) == 0 && (info.st_uid == ::getuid() || !path.starts_with(MemoryFolder));
+          ::lstat(path.c_str(), &info) == 0 && (info.st_uid == ::getuid() || !path.starts_with(MemoryFolder));
       if (isOwn && HoldsData(path)) files.emplace(info.st_mtime, path);
     }
   }

@@ -39,7 +39,8 @@ struct ProjectFile {
 };
 
 /// Writes unsaved work to a new file, and returns its path. The file is called "song_unsaved.state", or "Unsaved.state"
-/// if the project was never saved. It is next to the project, in the home folder or, if both disks are full, in memory.
+/// if the project was never saved or has a very long name. It is next to the project, in the home folder or, if both
+/// disks are full, in memory.
 /// `changed`: when the work was last changed.
 std::string WriteUnsavedWork(const std::string& project, std::span<const std::byte> state, std::time_t changed);
 constexpr char MemoryFolder[] = "/dev/shm/";

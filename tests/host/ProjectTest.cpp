@@ -132,8 +132,9 @@ TEST_F(UnsavedWorkTest, IsOnlyWrittenToNewFiles) {
   const auto state = [](std::int64_t nextID) {
     return state::Version() + state::Global(nextID) + state::MainPorts() + state::End();
   };
-  const std::string project = ToUtf8(Home.File(u"song.state")), first = ToUtf8(Home.File(u"song_unsaved.state")),
+  const std::string first = ToUtf8(Home.File(u"song_unsaved.state")),
                     second = ToUtf8(Home.File(u"song_unsaved_2.state"));
+  std::string project = ToUtf8(Home.File(u"song.state"));
   const std::time_t start = std::time(nullptr);
   /// Runs an editor that keeps copies of its work, and crashes. It begins with the unsaved work of an earlier one.
   const auto edit = [&](const std::string& opened, const std::vector<std::string>& copies) {
@@ -163,12 +164,20 @@ TEST_F(UnsavedWorkTest, IsOnlyWrittenToNewFiles) {
   EXPECT_EQ(Read(Trash + "song_unsaved_2.state"), state(2));
   EXPECT_EQ(Read(Trash + "song_unsaved.2.state"), state(3));
   EXPECT_TRUE(host::FindUnsavedWork(project).empty());
+  edit("", {state(4)});
+  project = first;  // The user saves the project in the file with the unsaved work.
+  edit(first, {state(4), ""});
+  EXPECT_EQ(Read(first), state(4));
 }
 
 TEST_F(UnsavedWorkTest, GoesElsewhereIfItsFolderCannotBeWritten) {
   const std::string name = "song" + std::to_string(::getpid()), project = "/missing/" + name + ".state";
-  const std::string file = name + "_unsaved.state";
+  const std::string file = "missing_" + name + "_unsaved.state";
   EXPECT_EQ(Write(project, "work"), ToUtf8(Home.File(ToUtf16(file))));
+  EXPECT_TRUE(host::FindUnsavedWork("/other/" + name + ".state").empty());
+  const std::string longName = ToUtf8(Home.File(String(249, u'x') + u".state"));
+  EXPECT_EQ(Write(longName, "work"), ToUtf8(Home.File(u"Unsaved.state")));
+  EXPECT_EQ(host::FindUnsavedWork(longName).size(), 1u);
   ::setenv("HOME", "/missing", 1);
   EXPECT_EQ(Write(project, "work"), "/dev/shm/" + file);
   EXPECT_EQ(host::FindUnsavedWork(project).begin()->second, "/dev/shm/" + file);
