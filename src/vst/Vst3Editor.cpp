@@ -39,13 +39,6 @@ std::int16_t KeyToVirtualKey(std::uint16_t key, char16_t character) {
   return isKnown ? static_cast<std::int16_t>(FirstCharacterCode + character - u'0') : std::int16_t{0};
 }
 
-tresult TVST3EditorFrame::queryInterface(const std::uint8_t* iid, void** obj) {
-  if (SameId(iid, IRunLoop::Iid) && editor_) {
-    return editor_->RunLoop().queryInterface(iid, obj);
-  }
-  return HostObject::queryInterface(iid, obj);
-}
-
 tresult TVST3EditorFrame::resizeView(IPlugView* /*view*/, ViewRect* newSize) {
   if (!newSize) return kInvalidArgument;
   return Serve([&] {
@@ -54,14 +47,13 @@ tresult TVST3EditorFrame::resizeView(IPlugView* /*view*/, ViewRect* newSize) {
   });
 }
 
-TVST3Editor::TVST3Editor(TVST3Plugin& plugin) : plugin_(plugin), frame_(MakeHostObject<TVST3EditorFrame>(*this)) {}
+TVST3Editor::TVST3Editor(TVST3Plugin& plugin)
+    : plugin_(plugin), frame_(MakeHostObject<TVST3EditorFrame>(*this, plugin.RunLoop())) {}
 
 TVST3Editor::~TVST3Editor() {
   Close();
   frame_->Detach();
 }
-
-IRunLoop& TVST3Editor::RunLoop() const { return plugin_.RunLoop(); }
 
 template <class Function>
 tresult TVST3Editor::CallView(Function function) {

@@ -9,17 +9,30 @@ namespace meshlo {
 class TVST3Editor;
 class TVST3Plugin;
 
-/// The frame of a plug-in's view. It also provides the run loop, without which views do not open.
-class TVST3EditorFrame final : public HostObject<vst3::IPlugFrame> {
+/// The frame of a plug-in's view, and the run loop without which views do not open. Handlers run in the module's run
+/// loop. Each view still needs a run loop with an address of its own, because some plug-ins stop serving all windows
+/// when the run loop of a closed one is also that of the others.
+class TVST3EditorFrame final : public HostObject<vst3::IPlugFrame, vst3::IRunLoop> {
  public:
-  explicit TVST3EditorFrame(TVST3Editor& editor) : editor_(&editor) {}
+  TVST3EditorFrame(TVST3Editor& editor, vst3::IRunLoop& runLoop) : editor_(&editor), runLoop_(runLoop) {}
   void Detach() { editor_ = nullptr; }
 
-  vst3::tresult queryInterface(const std::uint8_t* iid, void** obj) override;
   vst3::tresult resizeView(vst3::IPlugView* view, vst3::ViewRect* newSize) override;
+
+  vst3::tresult registerEventHandler(vst3::IEventHandler* handler, int fd) override {
+    return runLoop_.registerEventHandler(handler, fd);
+  }
+  vst3::tresult unregisterEventHandler(vst3::IEventHandler* handler) override {
+    return runLoop_.unregisterEventHandler(handler);
+  }
+  vst3::tresult registerTimer(vst3::ITimerHandler* handler, std::uint64_t milliseconds) override {
+    return runLoop_.registerTimer(handler, milliseconds);
+  }
+  vst3::tresult unregisterTimer(vst3::ITimerHandler* handler) override { return runLoop_.unregisterTimer(handler); }
 
  private:
   TVST3Editor* editor_;
+  vst3::IRunLoop& runLoop_;  // never deleted
 };
 
 /// The editor of a VST 3 plug-in. Its view is created when the editor opens, because some plug-ins need a display for
@@ -36,7 +49,6 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
   TViewHandle GetViewHandle() override { return reinterpret_cast<TViewHandle>(panel_.Id()); }
   void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
 
-  vst3::IRunLoop& RunLoop() const;
   bool HandleKey(bool isDown, const TPluginKeyEvent& event);
   bool HandleWheel(float steps);
   /// Resizes the window, because the view has requested another size.

@@ -123,6 +123,19 @@ TEST_F(InstalledPluginWindow, ShowsEditorsAtTheScaleOfTheDisplay) {
   FreeLibrary(library);
 }
 
+TEST_F(InstalledPluginWindow, HasItsOwnRunLoop) {
+  const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
+  const LibraryHandle library = LoadLibrary(path);
+  Vst3Probe& probe = *Entry<GetVst3Probe>(library, "GetProbe")();
+  probe = {};
+  probe.ViewWidth = 300;
+  for (int i = 0; i < 2; ++i) Add(PluginKind::Vst3Effect, path.c_str()).ShowEditor(EditorMode::Show);
+  ASSERT_EQ(probe.RunLoops.size(), 2u);
+  EXPECT_NE(probe.RunLoops[0], probe.RunLoops[1]) << "otherwise, some plug-ins stop all windows when one is closed";
+  graph_.Map.ClearModules();
+  FreeLibrary(library);
+}
+
 TEST_F(InstalledPluginWindow, KeepsItsPlaceWhenHiddenWhileRolledUp) {
   TModularPlugin& module = Add(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so");
   module.ShowEditor(EditorMode::Show);

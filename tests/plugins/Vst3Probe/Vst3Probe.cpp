@@ -156,6 +156,11 @@ struct View final : Object<IPlugView, IPlugViewContentScaleSupport> {
   tresult onFocus(TBool) override { return kResultOk; }
   tresult setFrame(IPlugFrame* frame) override {
     HasFrame = frame != nullptr;
+    void* runLoop = nullptr;
+    if (frame && frame->queryInterface(IRunLoop::Iid.data(), &runLoop) == kResultOk) {
+      probe.RunLoops.push_back(runLoop);
+      static_cast<IRunLoop*>(runLoop)->release();
+    }
     return kResultOk;
   }
   tresult canResize() override { return kResultFalse; }
