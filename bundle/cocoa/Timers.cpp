@@ -3,6 +3,8 @@
 #include <QScreen>
 #include <QSocketNotifier>
 #include <QTimer>
+#include <map>
+#include <memory>
 
 #include "bundle/cocoa/Application.h"
 
@@ -30,11 +32,26 @@ class Timer : public FiringObject<QTimer> {
   }
 };
 
-class SocketWatch : public FiringObject<QSocketNotifier> {
- public:
-  explicit SocketWatch(int descriptor) : FiringObject(qintptr{descriptor}, QSocketNotifier::Read) {
-    QObject::connect(&Native, &QSocketNotifier::activated, &Native, [this] { Send(FiredEvent); });
+/// Returns the notifier of a descriptor. All its watches share one, because Qt serves only the latest of several.
+std::shared_ptr<QSocketNotifier> NotifierOf(int descriptor) {
+  static auto& notifiers = *new std::map<int, std::weak_ptr<QSocketNotifier>>;
+  std::shared_ptr<QSocketNotifier> notifier = notifiers[descriptor].lock();
+  if (!notifier) {
+    notifier = std::make_shared<QSocketNotifier>(descriptor, QSocketNotifier::Read);
+    notifiers[descriptor] = notifier;
   }
+  notifier->setEnabled(true);  // Qt may have disabled it because an earlier descriptor with this number was closed
+  return notifier;
+}
+
+class SocketWatch : public FiringObject<QObject> {
+ public:
+  explicit SocketWatch(int descriptor) : notifier_(NotifierOf(descriptor)) {
+    QObject::connect(notifier_.get(), &QSocketNotifier::activated, &Native, [this] { Send(FiredEvent); });
+  }
+
+ private:
+  const std::shared_ptr<QSocketNotifier> notifier_;
 };
 
 class RunLoopObserver : public FiringObject<QObject> {

@@ -95,6 +95,21 @@ TEST_F(CocoaObject, WatchesSocketsAndTheRunLoop) {
   close(ends[1]);
 }
 
+TEST_F(CocoaObject, WatchesASocketUntilTheLastOfItsWatchesIsDisposed) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  ASSERT_EQ(write(ends[1], "x", 1), 1);
+  const BridgeHandle watch = Cocoa.QNSocketWatchCreate(ends[0]), other = Cocoa.QNSocketWatchCreate(ends[0]);
+  EventLog readable(watch), readableByOther(other);
+  EXPECT_TRUE(RunUntil([&] { return !readable.Kinds.empty() && !readableByOther.Kinds.empty(); }));
+  Cocoa.QNObjectDispose(other);
+  readable.Kinds.clear();
+  EXPECT_TRUE(RunUntil([&] { return !readable.Kinds.empty(); }));
+  Cocoa.QNObjectDispose(watch);
+  close(ends[0]);
+  close(ends[1]);
+}
+
 TEST_F(CocoaObject, NotifiesTheRunLoopObserverWhenAnotherThreadWakesTheLoop) {
   const BridgeHandle observer = Cocoa.QNRunLoopObserverCreate(), tooLate = Cocoa.QNTimerCreate(20000);
   EventLog waiting(observer), late(tooLate);
