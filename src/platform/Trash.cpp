@@ -94,7 +94,8 @@ bool MoveToTrash(StringView path) {
   if (MoveInto(home / "Trash", item, item)) return true;
   const fs::path top = TopFolder(item);
   const std::string own = ".Trash-" + std::to_string(::getuid());
-  if (!top.empty() && MoveInto(top / own, item, item.lexically_relative(top))) return true;
+  // A trash in /dev/shm would be in memory, and lost when the user logs out.
+  if (!top.empty() && top != "/dev/shm" && MoveInto(top / own, item, item.lexically_relative(top))) return true;
   return MoveInto(home / "Trash", item, item, true);  // The disk has no trash, and the user may not create one.
 }
 

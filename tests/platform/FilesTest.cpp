@@ -187,15 +187,11 @@ TEST(Files, MovesFilesToTheTrashWithTheirOriginalPaths) {
 TEST(Files, CopiesFilesToTheTrashFromADiskWithoutTrash) {
   const HomeFolder home;
   ::unsetenv("XDG_DATA_HOME");
-  const std::string file = "/dev/shm/meshlo-" + std::to_string(::getpid()) + ".wav",
-                    trash = "/dev/shm/.Trash-" + std::to_string(::getuid());
-  if (std::filesystem::exists(trash)) GTEST_SKIP() << "this disk has a trash";
-  Write(ToUtf16(trash), "a file, so that no folder can have this name");
-  Write(ToUtf16(file), "sound");
-  EXPECT_TRUE(MoveToTrash(ToUtf16(file)));
-  std::filesystem::remove(trash);
-  EXPECT_FALSE(std::filesystem::exists(file));
-  EXPECT_EQ(Read(home.File(u".local/share/Trash/files/") + ExtractFileName(ToUtf16(file))), "sound");
+  const String file = u"/dev/shm/meshlo-" + IntToText(::getpid()) + u".wav";
+  Write(file, "sound");
+  EXPECT_TRUE(MoveToTrash(file));
+  EXPECT_FALSE(FileExistsNotDir(file));
+  EXPECT_EQ(Read(home.File(u".local/share/Trash/files/") + ExtractFileName(file)), "sound");
 }
 
 TEST(Files, RemovesTemporaryFoldersOfEndedProcesses) {
