@@ -108,7 +108,7 @@ class Watch {
   MessageKind stage_ = MessageKind::Alive;
   std::string project_, unsaved_;  // the project's file, and the latest file with its unsaved work
   std::vector<std::byte> state_;   // the unsaved work; empty if there is none
-  std::time_t changed_ = 0;        // when it last changed
+  std::time_t changed_ = 0;        // when the unsaved work last changed
   Keeper::Duration missing_{}, pause_{}, silence_{};
   bool isExitRequested_ = false, isKilled_ = false, isWritten_ = false;
   std::string error_;  // why the unsaved work could not be written
@@ -186,7 +186,7 @@ void Watch::Take(const Message& message, const std::byte* data) {
       if (!IsSameFile(unsaved_, project_)) MoveToTrash(ToUtf16(unsaved_));
       unsaved_.clear();
     }
-    if (StateWithoutViews(state) != StateWithoutViews(state_)) {  // moving a view is no newer work
+    if (StateWithoutViews(state) != StateWithoutViews(state_)) {  // moving a view does not count as a change
       state_.assign(state.begin(), state.end());
       changed_ = system_clock::to_time_t(system_clock::now() - missing_);
       isWritten_ = false;

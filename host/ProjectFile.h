@@ -35,12 +35,12 @@ struct ProjectFile {
 
  private:
   std::size_t content_ = 0;    // a hash of what the file held when it was last read or written here
-  bool isOwnVersion_ = false;  // that content is an earlier version of the same work
+  bool isOwnVersion_ = false;  // the file holds an earlier version of the same work
 };
 
-/// Writes unsaved work to a new file, and returns its path. The file is called "song_unsaved.state", or "Unsaved.state"
-/// if the project was never saved or has a very long name. It is next to the project, in the home folder or, if both
-/// disks are full, in memory.
+/// Writes unsaved work to a new file, and returns its path: "song_unsaved.state" next to the project, or otherwise
+/// "folder_song_unsaved.state" in the home folder or, if both disks are full, in memory. The file is "Unsaved.state" in
+/// one of these two places if the project was never saved, or if its name is very long.
 /// `changed`: when the work was last changed.
 std::string WriteUnsavedWork(const std::string& project, std::span<const std::byte> state, std::time_t changed);
 constexpr char MemoryFolder[] = "/dev/shm/";
