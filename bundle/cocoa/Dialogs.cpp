@@ -230,7 +230,7 @@ std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
   }
   FitColumns(dialog);
   if (RunDialog(dialog, nullptr) != QDialog::Accepted) return std::nullopt;
-  DialogFolder = dialog.directory().path();
+  if (folder.isEmpty()) DialogFolder = dialog.directory().path();
   PanelAnswer answer{dialog.selectedFiles(), selectedType()};
   // If the user has typed another extension of the same group, the file gets that type.
   const QString written = QFileInfo(answer.Files.value(0)).suffix().toLower();

@@ -25,8 +25,8 @@ class PreparedAnswers {
   std::deque<Answer> answers_;
 };
 
-/// The folder in which a file dialog opens if its caller does not name one: that of the last dialog, or at first the
-/// current folder at the start of the program. Plug-ins may change the current folder later.
+/// The folder in which a file dialog opens if its caller does not name one: that of the last such dialog, or at first
+/// the current folder at the start of the program. Plug-ins may change the current folder later.
 extern QString DialogFolder;
 
 /// Keeps the dialog in front of `window`, or of the key window if that is null.

@@ -375,7 +375,7 @@ TEST_F(CocoaDisplay, DialogsTakeTheButtonReleaseAndReturnDeclinesAWarning) {
   Cocoa.QNObjectDispose(timer);
 }
 
-TEST_F(CocoaDisplay, FileDialogsIgnoreThatAPluginHasChangedTheCurrentFolder) {
+TEST_F(CocoaDisplay, FileDialogsIgnoreTheCurrentFolderAndThoseOfOtherDialogs) {
   const std::filesystem::path start = std::filesystem::current_path();
   std::filesystem::current_path("/");
   const BridgeHandle timer = Cocoa.QNTimerCreate(50);
@@ -385,9 +385,13 @@ TEST_F(CocoaDisplay, FileDialogsIgnoreThatAPluginHasChangedTheCurrentFolder) {
     FocusWindowAt(640, 480);
     PressKey(Return);
   };
-  const TBridgeText name = StringToCFString(u"new.state");
+  const TBridgeText name = StringToCFString(u"new.state"), otherFolder = StringToCFString(u"/tmp");
   BridgePanel panel;
   panel.FileName = name.get();
+  panel.Folder = otherFolder.get();  // as for presets
+  EXPECT_NE(Cocoa.QNRunSavePanel(&panel), 0);
+  const TBridgeList otherResult(panel.Result);
+  panel.Folder = nullptr;
   EXPECT_NE(Cocoa.QNRunSavePanel(&panel), 0);
   const TBridgeList result(panel.Result);
   ASSERT_TRUE(result);
