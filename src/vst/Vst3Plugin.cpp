@@ -1,7 +1,10 @@
 #include "vst/Vst3Plugin.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <map>
+#include <string>
+#include <system_error>
 
 #include "bindings/DynamicLibrary.h"
 #include "bindings/FontCacheLibrary.h"
@@ -24,10 +27,13 @@ struct ModuleContext {
   TVST3Host Host{nullptr, RunLoop};
 };
 
-/// Contexts are never deleted, because some factories keep theirs without a reference.
+/// Returns the same context for all links to a module. Contexts are never deleted, because some factories keep theirs
+/// without a reference.
 ModuleContext& ContextOf(const TPluginRecord& record) {
-  static auto& contexts = *new std::map<String, ModuleContext>;
-  const auto [context, isNew] = contexts.try_emplace(GetRecordText(record.Path));
+  static auto& contexts = *new std::map<std::string, ModuleContext>;
+  std::error_code ignored;  // a module that cannot be found cannot be loaded either
+  const auto file = std::filesystem::canonical(DiskName(GetRecordText(record.Path)), ignored);
+  const auto [context, isNew] = contexts.try_emplace(file.native());
   if (isNew) KeepUntilExit(&context->second);
   return context->second;
 }

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <array>
+#include <filesystem>
 #include <set>
 #include <stdexcept>
 #include <thread>
@@ -127,13 +128,13 @@ class ProbeEditor : public EditorTest {
     library_ = LoadLibrary(path_);
     probe_ = Entry<GetVst3Probe>(library_, "GetProbe")();
     *probe_ = {};
-    plugin_ = LoadProbe();
+    plugin_ = LoadProbe(path_);
     ASSERT_TRUE(plugin_);
     probe_->Handler->addRef();
     hostOfProbe_ = PluginRef(probe_->Handler);
   }
-  std::unique_ptr<TVanticPlugin> LoadProbe() {
-    return TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path_),
+  std::unique_ptr<TVanticPlugin> LoadProbe(StringView path) {
+    return TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path),
                                              THostSettings(), module_);
   }
   void TearDown() override {
@@ -189,15 +190,18 @@ TEST_F(ProbeEditor, RunsTheTimersOfAModuleUntilItsLastPluginIsDeleted) {
     calls = 0;
     return RunUntil([&] { return calls > 0; });
   };
-  auto second = LoadProbe();
+  const TemporaryFolder folder;
+  const String link = folder.File(u"Link.so");
+  std::filesystem::create_symlink(ToUtf8(path_), ToUtf8(link));
+  auto second = LoadProbe(link);
   const auto runLoop = QueryInterface<vst3::IRunLoop>(probe_->Context);
   ASSERT_TRUE(runLoop);
   std::thread([&] { runLoop->registerTimer(handler.get(), 1); }).join();
   plugin_->Idle();  // runs what other threads have queued for the main thread
   EXPECT_TRUE(runs());
-  plugin_.reset();
-  EXPECT_TRUE(runs());
   second.reset();
+  EXPECT_TRUE(runs());
+  plugin_.reset();
   EXPECT_EQ(handler->addRef(), 2u) << "the module has been released, but its handler has not";
   handler->release();
   EXPECT_NE(runLoop->registerTimer(handler.get(), 1), vst3::kResultOk);
@@ -208,7 +212,7 @@ TEST_F(ProbeEditor, RunsTheTimersOfAModuleUntilAllItsPluginsHaveFailed) {
   const auto handler = MakeHostObject<TimerHandler>();
   handler->Then = [&] { ++calls; };
   hostOfProbe_.Query<vst3::IRunLoop>()->registerTimer(handler.get(), 1);
-  const auto second = LoadProbe();
+  const auto second = LoadProbe(path_);
   const auto crash = [&](TVanticPlugin& plugin) {
     std::array<float, 128> buffer{};
     std::array<float*, 8> buses;
