@@ -48,7 +48,7 @@ tresult TVST3EditorFrame::resizeView(IPlugView* /*view*/, ViewRect* newSize) {
 }
 
 TVST3Editor::TVST3Editor(TVST3Plugin& plugin)
-    : plugin_(plugin), frame_(MakeHostObject<TVST3EditorFrame>(*this, plugin.RunLoop())) {}
+    : plugin_(plugin), frame_(MakeHostObject<TVST3EditorFrame>(*this, plugin.WindowRunLoop())) {}
 
 TVST3Editor::~TVST3Editor() {
   Close();
@@ -75,6 +75,7 @@ bool TVST3Editor::CreateView() {
     view_.Reset();
     return false;
   }
+  plugin_.WindowRunLoop().AddWindow();
   return true;
 }
 
@@ -85,8 +86,9 @@ void TVST3Editor::SetScale(float factor) {
 
 void TVST3Editor::ReleaseView() {
   CallView([](IPlugView& view) { return view.setFrame(nullptr); });
-  if (plugin_.HasFailed()) view_.Leave();
+  if (plugin_.HasFailed()) return view_.Leave();
   view_.Reset();
+  plugin_.WindowRunLoop().RemoveWindow();
 }
 
 void TVST3Editor::Open(TViewHandle parent, int x, int y) {

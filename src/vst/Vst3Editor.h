@@ -9,8 +9,8 @@ namespace meshlo {
 class TVST3Editor;
 class TVST3Plugin;
 
-/// The frame of a plug-in's view, and the run loop without which views do not open. Handlers run in the module's run
-/// loop. Each view still needs a run loop with an address of its own, because some plug-ins stop serving all windows
+/// The frame of a plug-in's view, and the run loop without which views do not open. Handlers run in the run loop for the
+/// module's windows. Each view still needs a run loop with an address of its own, because some plug-ins stop serving all windows
 /// when the run loop of a closed one is also that of the others.
 class TVST3EditorFrame final : public HostObject<vst3::IPlugFrame, vst3::IRunLoop> {
  public:

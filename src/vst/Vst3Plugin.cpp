@@ -21,9 +21,10 @@ namespace {
 
 constexpr std::size_t MaxPreparedQueues = 512;  // for parameters that change in the same block
 
-/// The host object for a module's factory, and the run loop of all plug-ins of the module.
+/// The host object for a module's factory, and the run loops of all plug-ins of the module.
 struct ModuleContext {
   TVST3RunLoop RunLoop;
+  TVST3RunLoop WindowRunLoop{&RunLoop};
   TVST3Host Host{nullptr, RunLoop};
 };
 
@@ -43,6 +44,7 @@ ModuleContext& ContextOf(const TPluginRecord& record) {
 TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings)
     : TBaseAudioPlugin(host, record, settings),
       runLoop_(ContextOf(record).RunLoop),
+      windowRunLoop_(ContextOf(record).WindowRunLoop),
       hostObject_(MakeHostObject<TVST3Host>(this, runLoop_)),
       pendingChanges_(MakeHostObject<TVST3ParameterChanges>()),
       inputChanges_(MakeHostObject<TVST3ParameterChanges>()),
@@ -82,7 +84,7 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
 TVST3Plugin::~TVST3Plugin() {
   Log(u"TVST3Plugin.Destroy", 1);
   hostObject_->Enabled = false;
-  if (runLoop_.IsServing()) GiveUp();  // the plug-in's code is still on the call stack
+  if (runLoop_.IsServing() || windowRunLoop_.IsServing()) GiveUp();  // the plug-in's code is still on the call stack
   if (HasFailed()) {
     Abandon();
   } else {

@@ -82,6 +82,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   bool KeyUp(const TPluginKeyEvent& event) override;
   bool MouseWheel(int delta) override;
   TVST3RunLoop& RunLoop() const { return runLoop_; }
+  TVST3RunLoop& WindowRunLoop() const { return windowRunLoop_; }
 
   /// The module's edit controller; nullptr for a shell.
   vst3::IEditController* Controller() const { return controller_.Get(); }
@@ -170,7 +171,9 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   /// Sends the properties of the mixer channel to the plug-in.
   void SendChannelInfo();
 
-  TVST3RunLoop& runLoop_;  // belongs to the module
+  // Both run loops belong to the module.
+  TVST3RunLoop& runLoop_;
+  TVST3RunLoop& windowRunLoop_;
   Vst3Module* module_ = nullptr;
   HostRef<TVST3Host> hostObject_;
   PluginRef<vst3::IComponent> component_;

@@ -73,20 +73,30 @@ void TVST3RunLoop::AddPlugin(TBaseAudioPlugin& plugin) {
 }
 
 void TVST3RunLoop::RemovePlugin(const TBaseAudioPlugin& plugin) {
-  Sources ended;
-  {
+  const auto isLast = [&] {
     const std::scoped_lock lock(lock_);
-    if (std::ranges::all_of(plugins_, [&](const TBaseAudioPlugin* other) { return other == &plugin; })) {
-      ended = std::exchange(sources_, {});
-    }
-  }
-  for (const auto& source : ended) source->IsRegistered = false;
-  ended.clear();  // may call the plug-in
+    return std::ranges::all_of(plugins_, [&](const TBaseAudioPlugin* other) { return other == &plugin; });
+  };
+  if (isLast()) RemoveAll();  // while the plug-in can still be called
   const std::scoped_lock lock(lock_);
   std::erase(plugins_, &plugin);
 }
 
+void TVST3RunLoop::RemoveWindow() {
+  if (--windows_ == 0) RemoveAll();
+}
+
+void TVST3RunLoop::RemoveAll() {
+  Sources removed;
+  {
+    const std::scoped_lock lock(lock_);
+    removed.swap(sources_);
+  }
+  for (const auto& source : removed) source->IsRegistered = false;
+}
+
 TBaseAudioPlugin* TVST3RunLoop::WorkingPlugin() {
+  if (module_) return module_->WorkingPlugin();
   const std::scoped_lock lock(lock_);
   const auto found = std::ranges::find_if_not(plugins_, &TBaseAudioPlugin::HasFailed);
   return found == plugins_.end() ? nullptr : *found;

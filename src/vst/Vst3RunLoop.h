@@ -11,14 +11,19 @@
 
 namespace meshlo {
 
-/// Provides the plug-ins of a module with timers, and watches their file descriptors. The module has only one run loop,
-/// because most plug-ins serve all windows, and the messages of all instances, through the first run loop that they
-/// receive. Never deleted, because a module may keep a pointer to it.
+/// Provides the plug-ins of a module with timers, and watches their file descriptors. All instances share it, because
+/// most plug-ins serve all windows, and the messages of all instances, through the first run loop that they receive.
+/// Never deleted, because a module may keep a pointer to it.
+///
+/// Each module has a second run loop for its windows, which views receive from their frames.
 ///
 /// The module may register handlers on any thread. They run on the main thread, as long as one of the module's plug-ins
 /// has not failed.
 class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
  public:
+  /// A run loop for windows needs the run loop of their module, which knows the plug-ins.
+  explicit TVST3RunLoop(TVST3RunLoop* module = nullptr) : module_(module) {}
+
   vst3::tresult registerEventHandler(vst3::IEventHandler* handler, int fd) override;
   vst3::tresult unregisterEventHandler(vst3::IEventHandler* handler) override { return Remove(handler); }
   vst3::tresult registerTimer(vst3::ITimerHandler* handler, std::uint64_t milliseconds) override;
@@ -27,6 +32,11 @@ class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
   void AddPlugin(TBaseAudioPlugin& plugin);
   /// Also removes all remaining handlers if this was the last plug-in. Call it before the module is released.
   void RemovePlugin(const TBaseAudioPlugin& plugin);
+  void AddWindow() { ++windows_; }
+  /// Also removes all remaining handlers if this was the last window. Some plug-ins forget a timer, which would then
+  /// use objects that were deleted with the window. Do not call it if the plug-in has failed, because its view still
+  /// exists.
+  void RemoveWindow();
   /// Returns whether a handler is running, so that the module's code is on the call stack.
   bool IsServing() const { return serving_; }
 
@@ -38,11 +48,14 @@ class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
   TBaseAudioPlugin* WorkingPlugin();
   vst3::tresult Add(vst3::FUnknown* handler, std::function<BridgeHandle()> create, std::function<void()> fire);
   vst3::tresult Remove(vst3::FUnknown* handler);
+  void RemoveAll();
   void ReportCrash(StringView reason);
 
+  TVST3RunLoop* const module_;
   std::mutex lock_;  // protects both lists
   std::vector<TBaseAudioPlugin*> plugins_;
   Sources sources_;
+  int windows_ = 0;       // main thread only
   bool serving_ = false;  // main thread only
 };
 

@@ -207,6 +207,26 @@ TEST_F(ProbeEditor, RunsTheTimersOfAModuleUntilItsLastPluginIsDeleted) {
   EXPECT_NE(runLoop->registerTimer(handler.get(), 1), vst3::kResultOk);
 }
 
+TEST_F(ProbeEditor, RemovesForgottenTimersWithTheLastWindowOfAModule) {
+  testing::TestWindow window(app_, {20, 20, 620, 420});
+  window.Show();
+  int calls = 0;
+  const auto handler = MakeHostObject<TimerHandler>();
+  handler->Then = [&] { ++calls; };
+  probe_->ViewWidth = 100;
+  const auto second = LoadProbe(path_);
+  second->Editor->Open(reinterpret_cast<TViewHandle>(window.Root), 0, 0);
+  plugin_->Editor->Open(reinterpret_cast<TViewHandle>(window.Root), 0, 0);
+  ASSERT_EQ(probe_->RunLoops.size(), 2u);
+  probe_->RunLoops.back()->registerTimer(handler.get(), 1);
+  plugin_->Editor->Close();
+  calls = 0;
+  EXPECT_TRUE(RunUntil([&] { return calls > 0; })) << "the other window may need the timer";
+  second->Editor->Close();
+  EXPECT_EQ(handler->addRef(), 2u) << "the handler has not been released";
+  handler->release();
+}
+
 TEST_F(ProbeEditor, RunsTheTimersOfAModuleUntilAllItsPluginsHaveFailed) {
   int calls = 0;
   const auto handler = MakeHostObject<TimerHandler>();

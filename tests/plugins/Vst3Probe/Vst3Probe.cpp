@@ -158,8 +158,8 @@ struct View final : Object<IPlugView, IPlugViewContentScaleSupport> {
     HasFrame = frame != nullptr;
     void* runLoop = nullptr;
     if (frame && frame->queryInterface(IRunLoop::Iid.data(), &runLoop) == kResultOk) {
-      probe.RunLoops.push_back(runLoop);
-      static_cast<IRunLoop*>(runLoop)->release();
+      probe.RunLoops.push_back(static_cast<IRunLoop*>(runLoop));
+      probe.RunLoops.back()->release();
     }
     return kResultOk;
   }

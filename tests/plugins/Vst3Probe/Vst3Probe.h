@@ -36,8 +36,8 @@ struct Vst3Probe {
   std::int64_t SystemTime = 0;                                    // received with the last block
   int LiveObjects = 0;
   meshlo::vst3::IComponentHandler* Handler = nullptr;
-  meshlo::vst3::FUnknown* Context = nullptr;  // the host object of the module
-  std::vector<const void*> RunLoops;          // of the views, in the order in which they received a frame
+  meshlo::vst3::FUnknown* Context = nullptr;      // the host object of the module
+  std::vector<meshlo::vst3::IRunLoop*> RunLoops;  // of the views, in the order in which they received a frame
   int MappingQueries = 0;
   std::int64_t ChannelColor = 0;
 };
