@@ -91,8 +91,9 @@ class TWAVSample : public TSampleInfo {
   std::int64_t DataBytes() const { return Length() * FrameSize(); }
 
   void ClearData() { SetLength(0); }
-  // These two replace the frames, by none or by silence.
+  /// Changes the format and deletes all frames.
   void SetFormat(int channels, TSampleFormat format);
+  /// Replaces all frames by silence.
   void SetLength(std::int64_t frames);
   /// Replaces the frames by uninitialized ones, all of which the caller must write.
   std::span<std::byte> NewFrames(std::int64_t frames);

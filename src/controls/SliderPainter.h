@@ -39,9 +39,9 @@ class TSliderPainter {
   void PaintRulerBands(const TRulerSide& side, double part);
 
   // Handle
-  /// These set a gradient of brightness levels, relative to the color of the handle. LumShade multiplies the levels by
-  /// the luminance of the handle.
+  /// Sets a gradient of brightness levels, relative to the color of the handle.
   void Shade(double from, double to, double curve = 0);
+  /// Does the same, but multiplies the levels by the luminance of the handle.
   void LumShade(double from, double to, double curve = 0) { Shade(from * lum_, to * lum_, curve); }
   void Ramp(TColor32 from, TColor32 to, double curve = 0, int flags = 0);
   void LineRamp(double y, double lightest);

@@ -68,7 +68,7 @@ TEST_P(NameEditor, ChangesTheColorAndTheHistory) {
         Press(dialog, dialog.Color1Btn, 1);
         EXPECT_NE(dialog.Color1Btn->Color(), 0x3796FF) << "a random color";
       },
-      [&] { EXPECT_FALSE(EditNameColorDialog(200, 200, u"Name and colour", name, color)); });
+      [&] { EXPECT_FALSE(EditNameColorDialog(200, 200, u"Name and color", name, color)); });
   EXPECT_EQ(color, 0x3796FF);
   EXPECT_EQ(ColorHistory[0], 0x3796FF) << "even if the user cancels";
   ColorHistory = {0x010203, 0x3796FF, 0x040506};
@@ -77,7 +77,7 @@ TEST_P(NameEditor, ChangesTheColorAndTheHistory) {
         PressKey(&dialog, 99);  // F3: the last color
         Return(dialog);
       },
-      [&] { EXPECT_TRUE(EditNameColorDialog(200, 200, u"Name and colour", name, color)); });
+      [&] { EXPECT_TRUE(EditNameColorDialog(200, 200, u"Name and color", name, color)); });
   EXPECT_EQ(color, 0x010203);
   AddToColorHistory(0x040506);
   AddToColorHistory(0x070809);
