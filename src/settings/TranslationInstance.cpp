@@ -12,7 +12,7 @@
 namespace meshlo {
 namespace {
 
-/// A language for translators. In catalogues, texts that still need a translation are in brackets. Only this language
+/// A language for translators. In catalogues, strings that still need a translation are in brackets. Only this language
 /// shows them.
 constexpr StringView TranslatorLanguage = u"nm";
 
@@ -25,7 +25,7 @@ String SystemLanguage() {
   return u"en";
 }
 
-/// Requests each plural form separately, because the host's texts end at the first zero character.
+/// Requests each plural form separately, because the host's strings end at the first zero character.
 std::string TranslateByHost(ITranslator& host, const std::string& text) {
   std::string answer;
   for (std::size_t start = 0; start <= text.size(); start = std::min(text.find('\0', start), text.size()) + 1) {

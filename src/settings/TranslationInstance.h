@@ -15,10 +15,10 @@ namespace meshlo {
 MESHLO_EXCEPTION(ETranslationComponent, ETranslation);
 MESHLO_EXCEPTION(ETranslationUsage, ETranslation);
 
-/// Translates into one language. Each text belongs to a domain, usually "default". Its translation comes from the host,
-/// or from the message catalogue of the domain: "FOLDER/LANGUAGE/LC_MESSAGES/DOMAIN.moe". A text without a translation
-/// is returned as it is, except that its lines always end in CR LF. The functions that look up texts have the names
-/// that the gettext tools search for in source code. They may be called on any thread.
+/// Translates into one language. Each string belongs to a domain, usually "default". Its translation comes from the
+/// host, or from the message catalogue of the domain: "FOLDER/LANGUAGE/LC_MESSAGES/DOMAIN.moe". A string without a
+/// translation is returned as it is, except that its lines always end in CR LF. The functions that look up strings have
+/// the names that the gettext tools search for in source code. They may be called on any thread.
 class TTranslationInstance {
  public:
   /// libraryFile: a library that can have catalogues appended to it
@@ -32,7 +32,7 @@ class TTranslationInstance {
 
   /// Sets the folder for the catalogues of one domain, until the next UseLanguage.
   void bindtextdomain(StringView domain, StringView folder);
-  /// Sets the domain for texts that do not specify one.
+  /// Sets the domain for strings that do not specify one.
   void textdomain(StringView domain);
   String gettext(StringView text) { return dgettext(CurrentDomain(), text); }
   String dgettext(StringView domain, StringView text);
@@ -45,11 +45,11 @@ class TTranslationInstance {
   // Main thread
   /// Called whenever UseLanguage has set a language.
   std::vector<std::function<void(const String& language)>> LanguageListeners;
-  /// Translates the published texts of a form or data module, and of all objects that it owns or refers to, each of
-  /// them once. Controls and menu items with an action are skipped, because they take their texts from the action.
+  /// Translates the published strings of a form or data module, and of all objects that it owns or refers to, each of
+  /// them once. Controls and menu items with an action are skipped, because they take their strings from the action.
   /// Components that own a component with the name "TranslationMarker" are skipped as well. Throws
-  /// ETranslationComponent if a text cannot be set. Without `domain`, texts are looked up in the current domain, then
-  /// in "default".
+  /// ETranslationComponent if a string cannot be set. Without `domain`, strings are looked up in the current domain,
+  /// then in "default".
   void TranslateComponent(TComponent& component, StringView domain = {});
   /// Excludes a property of a class, and of the classes that derive from it, from translation. Throws ETranslationUsage
   /// if the class has a handler.
@@ -87,7 +87,7 @@ class TTranslationInstance {
   std::map<String, Domain, TSetting::NameOrder> domains_{{true}};
 };
 
-/// Returns the instance that translates all texts of the program.
+/// Returns the instance that translates all strings of the program.
 TTranslationInstance& DefaultInstance();
 
 }  // namespace meshlo
