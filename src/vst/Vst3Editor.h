@@ -9,9 +9,9 @@ namespace meshlo {
 class TVST3Editor;
 class TVST3Plugin;
 
-/// The frame of a plug-in's view, and the run loop without which views do not open. Handlers run in the run loop for the
-/// module's windows. Each view still needs a run loop with an address of its own, because some plug-ins stop serving all windows
-/// when the run loop of a closed one is also that of the others.
+/// The frame of a plug-in's view, and the run loop without which views do not open. Handlers run in the run loop for
+/// the module's windows. Each view still needs a run loop with an address of its own, because some plug-ins stop
+/// serving all windows when the run loop of a closed one is also that of the others.
 class TVST3EditorFrame final : public HostObject<vst3::IPlugFrame, vst3::IRunLoop> {
  public:
   TVST3EditorFrame(TVST3Editor& editor, vst3::IRunLoop& runLoop) : editor_(&editor), runLoop_(runLoop) {}
