@@ -117,6 +117,7 @@ void HostObject::PassHint(const char* text) const {
 
 const std::string& HostObject::FolderOf(std::int64_t index, std::int64_t value) const {
   const std::string* folder = &MainFolder;
+  if (index == HostFolder::Data) folder = &DataFolder;
   if (index == HostFolder::PluginDatabase) folder = &DatabaseFolder;
   if (index == HostFolder::User) folder = value ? &GeneratorsFolder : &EffectsFolder;
   return folder->empty() ? MainFolder : *folder;

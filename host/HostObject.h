@@ -38,6 +38,7 @@ class HostObject : public TVanticPlugHost {
   std::string DatabaseFolder;  // contains two folders with a state file for each plug-in
   std::string EffectsFolder;
   std::string GeneratorsFolder;
+  std::string DataFolder;  // receives the presets that the user drags out of the editor
   int Rate = 44100;
   std::atomic<std::int64_t> Position = 0;  // frames since the song's start
   std::atomic<std::int64_t> Latency = 0;   // frames, as last reported by the plug-in

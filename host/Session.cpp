@@ -16,6 +16,7 @@
 
 #include "host/FileChecks.h"
 #include "host/PluginFile.h"
+#include "platform/Files.h"
 #include "platform/StreamAdapter.h"
 #include "plugin/SavedState.h"
 #include "plugindb/PluginScanner.h"
@@ -72,6 +73,7 @@ Session::Session(const Options& options, void* application) {
   Host.DatabaseFolder = ToUtf8(plugins.Folders.Database);
   Host.EffectsFolder = ToUtf8(plugins.InstalledFolder()) + "Effects/";
   Host.GeneratorsFolder = ToUtf8(plugins.InstalledFolder()) + "Generators/";
+  Host.DataFolder = ToUtf8(GetTempFolder());
   ::pthread_atfork(nullptr, nullptr, [] { ::on_exit(EndChild, nullptr); });
   const std::string file = Host.MainFolder + "Plugins/Vantic/Effects/Meshlo/Meshlo_x64.dylib";
   void* library = ::dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);

@@ -10,6 +10,7 @@
 #include "runtime/Streams.h"
 #include "support/Paths.h"
 #include "support/TemporaryFolder.h"
+#include "vantic/HostText.h"
 
 using namespace meshlo;
 
@@ -24,6 +25,12 @@ TEST(Session, TellsPluginsThatItRendersToAFile) {
     const auto level = probe.Host(probe.Effect, vst2::audioMasterGetCurrentProcessLevel, 0, 0, nullptr, 0);
     EXPECT_EQ(level, offline ? vst2::kVstProcessLevelOffline : vst2::kVstProcessLevelUnknown);
   }
+}
+
+/// The program's own folder is read-only if another user has installed it.
+TEST(Session, CreatesDraggedFilesInTheFolderForTemporaryFiles) {
+  host::Session session{host::Options()};
+  EXPECT_EQ(TextAt(session.Host.HandleMessage(0, HostRequest::GetFolder, HostFolder::Data, 0)), GetTempFolder());
 }
 
 TEST(Session, SavesToANewFileIfAnotherProgramHasChangedTheProject) {
