@@ -211,7 +211,11 @@ struct VstTimeInfo {
 static_assert(sizeof(VstTimeInfo) == 88);
 
 enum VstPinPropertiesFlags : std::int32_t { kVstPinIsActive = 1, kVstPinIsStereo = 2 };
-enum VstSpeakerArrangementType : std::int32_t { kSpeakerArrMono = 0, kSpeakerArrStereo = 1 };
+enum VstSpeakerArrangementType : std::int32_t {
+  kSpeakerArrUserDefined = -2,
+  kSpeakerArrMono = 0,
+  kSpeakerArrStereo = 1
+};
 
 struct VstPinProperties {
   char label[64];

@@ -267,35 +267,32 @@ int TVSTPlugin::CountPins(bool input) const {
 std::int32_t TVSTPlugin::CountParams() const { return std::clamp(effect_->numParams, 0, MaxParams); }
 std::int32_t TVSTPlugin::CountPrograms() const { return std::clamp(effect_->numPrograms, 0, MaxPrograms); }
 
+/// Groups the pins into mono and stereo buses. Pins that are neither, such as the channels of a surround bus, become
+/// stereo pairs.
 std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::int32_t opcode) {
   constexpr std::size_t maxBytes = TBusDescription::MaxNameBytes;
   std::vector<TBusDescription> buses;
-  int openPairs = 0;
+  std::int32_t open = kSpeakerArrMono;  // the last bus's arrangement if it lacks its second pin, otherwise mono
   for (std::int32_t pin = 0; pin < pins; ++pin) {
     struct {
       VstPinProperties Pin;
       char Spare[128];
     } answer{};
-    if (opcode == effGetOutputProperties) answer.Pin.flags = kVstPinIsActive;
-    if (Dispatch(opcode, pin, 0, &answer) == 0) {
-      if (pin % 2 == 1 && !buses.empty()) {
-        buses.back().Channels = 2;
-      } else {
-        buses.push_back({{}, 1, true});
-      }
-      continue;
-    }
-    const VstPinProperties& properties = answer.Pin;
+    VstPinProperties& properties = answer.Pin;
+    if (opcode == effGetOutputProperties) properties.flags = kVstPinIsActive;
+    if (Dispatch(opcode, pin, 0, &answer) == 0) properties = {{}, kVstPinIsActive, kSpeakerArrUserDefined, {}, {}};
+    // Some plug-ins report only the arrangement, and others only mark the first pin of a pair as stereo.
+    const std::int32_t arrangement =
+        properties.flags & kVstPinIsStereo ? std::int32_t{kSpeakerArrStereo} : properties.arrangementType;
     const std::string label(CutUtf8({properties.label, strnlen(properties.label, sizeof properties.label)}, maxBytes));
-    // Some plug-ins report only the arrangement.
-    const bool isStereo = properties.flags & kVstPinIsStereo || properties.arrangementType == kSpeakerArrStereo;
-    if (!buses.empty() && openPairs == 1 && (buses.back().Channels == 2 || !isStereo)) {
-      openPairs = 0;
-      std::string& name = buses.back().Name;
-      if (name != label) name = CutUtf8(name + " / " + label, maxBytes);
+    if (open == kSpeakerArrStereo || (open != kSpeakerArrMono && open == arrangement)) {
+      open = kSpeakerArrMono;
+      TBusDescription& bus = buses.back();
+      bus.Channels = 2;
+      if (bus.Name != label) bus.Name = CutUtf8(bus.Name + " / " + label, maxBytes);
     } else {
-      buses.push_back({label, isStereo ? 2 : 1, (properties.flags & kVstPinIsActive) != 0});
-      if (isStereo) ++openPairs;
+      open = arrangement;
+      buses.push_back({label, arrangement == kSpeakerArrStereo ? 2 : 1, (properties.flags & kVstPinIsActive) != 0});
     }
   }
   return buses;

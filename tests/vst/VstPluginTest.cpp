@@ -87,19 +87,23 @@ TEST_F(Vst2, OpensAndSetsUpInAFixedOrder) {
   EXPECT_EQ(plugin->Name, u"Vst2Probe");
 }
 
-TEST_F(Vst2, PinsWithoutPropertiesBecomeStereoBuses) {
-  probe_->Pins = 5;
-  const auto plugin = Make();
-  ASSERT_EQ(plugin->Inputs.Count(), 3);
-  EXPECT_EQ(plugin->Inputs.Buses[1].Channels, 2);
-  EXPECT_EQ(plugin->Inputs.Buses[2].Channels, 1);
-}
-
 TEST_F(Vst2, GroupsPinsByTheirArrangement) {
-  probe_->PinArrangement = kSpeakerArrStereo;
-  EXPECT_EQ(Make()->Inputs.Count(), 2);
-  probe_->PinArrangement = kSpeakerArrMono;
-  EXPECT_EQ(Make()->Inputs.Count(), 4);
+  constexpr std::int32_t mono = kSpeakerArrMono, stereo = kSpeakerArrStereo, user = kSpeakerArrUserDefined;
+  const struct {
+    std::vector<std::int32_t> Arrangements;
+    std::vector<std::int32_t> Channels;
+  } cases[] = {{{}, {2, 2, 1}},
+               {{stereo, stereo, stereo, stereo}, {2, 2, 1}},
+               {{user, user, user, user, user}, {2, 2, 1}},
+               {{mono, mono, mono, mono, mono}, {1, 1, 1, 1, 1}},
+               {{mono}, {1, 2, 2}}};
+  probe_->Pins = 5;
+  for (const auto& one : cases) {
+    probe_->PinArrangements = one.Arrangements;
+    std::vector<std::int32_t> channels;
+    for (const TBusDescription& bus : Make()->Inputs.Buses) channels.push_back(bus.Channels);
+    EXPECT_EQ(channels, one.Channels) << "case " << &one - cases;
+  }
 }
 
 TEST_F(Vst2, SendsNotesInTimeOrderWithTheirDetune) {

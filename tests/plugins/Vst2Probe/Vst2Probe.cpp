@@ -92,8 +92,9 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
     }
     case effGetInputProperties:
     case effGetOutputProperties:
-      static_cast<VstPinProperties*>(ptr)->arrangementType = probe.PinArrangement;
-      return probe.PinArrangement >= 0;
+      if (index >= std::ssize(probe.PinArrangements)) return 0;
+      static_cast<VstPinProperties*>(ptr)->arrangementType = probe.PinArrangements[static_cast<std::size_t>(index)];
+      return 1;
     case effEditGetRect: {
       static ERect rect{0, 0, 50, 100};
       *static_cast<ERect**>(ptr) = &rect;

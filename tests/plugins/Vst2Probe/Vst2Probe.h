@@ -12,8 +12,8 @@ struct Vst2Probe {
   bool TakesMidi = true;
   int Programs = 2;
   int Pins = 4;
-  std::int32_t PinArrangement = -1;  // reported for its pins, unless negative
-  bool CrashInChunk = false;         // when the host saves a chunk
+  std::vector<std::int32_t> PinArrangements;  // of the first pins; the others have no description
+  bool CrashInChunk = false;                  // when the host saves a chunk
   bool CrashInSetChunk = false;
   bool CrashInProcess = false;
   int Latency = 0;
