@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <string_view>
@@ -21,13 +22,14 @@ namespace {
 
 constexpr std::uint32_t PollMilliseconds = 2;
 
-std::vector<std::string> EnvironmentWithoutDisplay() {
-  // If DISPLAY is not set, some plug-ins connect to display 0, and end the process.
-  std::vector<std::string> variables{"DISPLAY=none", "QT_QPA_PLATFORM=offscreen"};
+std::vector<std::string> Environment(bool withX11) {
+  // If these variables are not set, some libraries connect to the first display.
+  std::vector<std::string> variables{"WAYLAND_DISPLAY=none", "QT_QPA_PLATFORM=offscreen"};
+  if (!withX11) variables.emplace_back("DISPLAY=none");
   for (char** variable = environ; *variable; ++variable) {
-    const std::string_view text = *variable;
-    const std::string_view name = text.substr(0, text.find('='));
-    if (name != "DISPLAY" && name != "WAYLAND_DISPLAY" && name != "QT_QPA_PLATFORM") variables.emplace_back(text);
+    const std::string_view text = *variable, name = text.substr(0, text.find('=') + 1);
+    const auto isSet = [name](const std::string& other) { return other.starts_with(name); };
+    if (std::ranges::none_of(variables, isSet)) variables.emplace_back(text);
   }
   return variables;
 }
@@ -40,7 +42,7 @@ std::vector<char*> Pointers(std::vector<std::string>& texts) {
 }
 
 /// Returns 0 if the program cannot be started. errno then has the reason.
-pid_t Start(std::vector<std::string> words) {
+pid_t Start(std::vector<std::string> words, bool withX11) {
   posix_spawn_file_actions_t files;
   posix_spawnattr_t attributes;
   ::posix_spawn_file_actions_init(&files);
@@ -61,7 +63,7 @@ pid_t Start(std::vector<std::string> words) {
   ::posix_spawnattr_setpgroup(&attributes, 0);
   ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
 
-  std::vector<std::string> variables = EnvironmentWithoutDisplay();
+  std::vector<std::string> variables = Environment(withX11);
   pid_t process = 0;
   errno = ::posix_spawn(&process, words[0].c_str(), &files, &attributes, Pointers(words).data(),
                         Pointers(variables).data());
@@ -70,19 +72,21 @@ pid_t Start(std::vector<std::string> words) {
 
 }  // namespace
 
-String RunInBackground(StringView program, std::span<const std::string> arguments, double seconds,
+String RunInBackground(StringView program, std::span<const std::string> arguments, bool withX11, double seconds,
                        const std::function<bool()>& abort) {
   std::vector<std::string> words{DiskName(program)};
   words.insert(words.end(), arguments.begin(), arguments.end());
-  const pid_t process = Start(std::move(words));
+  const pid_t process = Start(std::move(words), withX11);
   if (process == 0) throw EInOutError(u"Cannot start \"" + String(program) + u"\". " + ToUtf16(std::strerror(errno)));
 
   String problem;
   siginfo_t end{};
   const double deadline = GetPerformanceSeconds() + seconds;
   while (end.si_pid == 0 && problem.empty()) {
-    // If the host ignores SIGCHLD, this fails as soon as the program has exited.
-    if (::waitid(P_PID, static_cast<id_t>(process), &end, WEXITED | WNOHANG | WNOWAIT) != 0) return {};
+    // If the host ignores SIGCHLD, this fails as soon as the program has ended.
+    if (::waitid(P_PID, static_cast<id_t>(process), &end, WEXITED | WNOHANG | WNOWAIT) != 0) {
+      return u"It ended for an unknown reason";
+    }
     if (end.si_pid != 0) break;
     if (GetPerformanceSeconds() > deadline) problem = u"It did not respond in time";
     if (abort && abort()) problem = u"It was stopped";

@@ -78,14 +78,18 @@ std::vector<TPluginFileInfo> TVerifyProgram::Verify(const TPluginFileInfo& file)
   if (Abort && Abort()) throw EForeignCode(u"It was stopped");
   const String folder = MakeTempFolder(u"plugin-check-"), exchange = folder + u"plugin";
   const AtExit tidy([&folder] { DeleteFolderTree(folder); });
-  TNFOFile request(exchange);
+  TNFOFile request(exchange), answer(exchange);
   WriteFileRecord(request, 0, file, {});
-  request.Save();
   const std::string arguments[] = {ToUtf8(HostFolder), ToUtf8(exchange)};
-  const String problem = RunInBackground(Path(), arguments, Seconds, Abort);
-
-  TNFOFile answer(exchange);
-  answer.Load();
+  String problem;
+  // Windows must not appear during a scan, so there is no display. Plug-ins made with JUCE 5 exit without one. They are
+  // loaded again, with the user's display.
+  for (const bool withX11 : {false, true}) {
+    request.Save();
+    problem = RunInBackground(Path(), arguments, withX11, Seconds, Abort);
+    answer.Load();
+    if (!problem.empty() || answer.ReadInteger(FileCount, 0) > 0) break;
+  }
   std::vector<TPluginFileInfo> files;
   for (int i = 0; i < answer.ReadInteger(FileCount, 0); ++i) {
     TPluginFileInfo& found = files.emplace_back(ReadFileRecord(answer, i, {}));

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <future>
 #include <map>
 
@@ -73,6 +74,25 @@ TEST_F(ScannerTest, SurvivesFailingPlugins) {
   EXPECT_TRUE(FileExistsNotDir(Installed(u"Generators/VST/The Synth.ovs")));
   EXPECT_TRUE(FileExistsNotDir(Installed(u"Effects/VST/The Delay.ovs")));
   EXPECT_FALSE(FileExistsNotDir(Installed(u"Effects/VST/The Synth.ovs")));
+}
+
+TEST_F(ScannerTest, ShowsTheDisplayOnlyToPluginsThatExitWithoutIt) {
+  const std::map<std::string, std::string> displays = {{"Delay", "none none\n"},
+                                                       {"Crash", "none none\n"},
+                                                       {"Exit", "none none\n:77 none\n"},
+                                                       {"Window", "none none\n:77 none\n"}};
+  for (const auto& [name, log] : displays) folders_.Add(name);
+  ::setenv("DISPLAY", ":77", 1);
+  ::setenv("WAYLAND_DISPLAY", "wayland-7", 1);
+  Scan();
+  ::unsetenv("DISPLAY");
+  ::unsetenv("WAYLAND_DISPLAY");
+  for (const auto& [name, log] : displays) {
+    std::ostringstream found;
+    found << std::ifstream(folders_.Path() / ".vst" / (name + ".log")).rdbuf();
+    EXPECT_EQ(found.str(), log) << name;
+  }
+  EXPECT_EQ(Stored()["The Window"], ScanFlag::Verified);
 }
 
 TEST_F(ScannerTest, LoadsOnlyNewAndChangedPlugins) {

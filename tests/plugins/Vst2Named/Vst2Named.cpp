@@ -5,24 +5,31 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <string>
 
 #include "vst/Vst2Abi.h"
 
-// Behaves according to its file name. Crash, Hang, Exit and Abort fail that way while they are being loaded. Refuse
-// creates no plug-in. Shell offers two plug-ins, whose output is their number. Synth is an instrument. Any other name
-// is an effect. All of them print a lot of text.
+// Behaves according to its file name. Crash, Hang, Exit and Abort fail that way while they are being loaded. Window
+// exits if there is no display. Refuse creates no plug-in. Shell offers two plug-ins, whose output is their number.
+// Synth is an instrument. Any other name is an effect. All of them print a lot of text, and log the displays that they
+// find to a file next to the library.
 
 using namespace meshlo::vst2;
 
 namespace {
 
-std::string OwnName() {
+std::filesystem::path OwnPath() {
   Dl_info info{};
-  ::dladdr(reinterpret_cast<const void*>(&OwnName), &info);
-  const std::string path = info.dli_fname;
-  const std::size_t start = path.rfind('/') + 1;
-  return path.substr(start, path.rfind('.') - start);
+  ::dladdr(reinterpret_cast<const void*>(&OwnPath), &info);
+  return info.dli_fname;
+}
+std::string OwnName() { return OwnPath().stem(); }
+
+std::string Variable(const char* name) {
+  const char* const value = std::getenv(name);
+  return value ? value : "";
 }
 
 constexpr const char* ShellNames[] = {"One", "Two", "Three"};
@@ -61,9 +68,12 @@ extern "C" __attribute__((visibility("default"))) [[gnu::no_sanitize("undefined"
   static AEffect effect{};
   const std::string name = OwnName();
   std::printf("%s\n", std::string(100000, '.').c_str());
+  const std::string display = Variable("DISPLAY");
+  std::ofstream(OwnPath().replace_extension("log"), std::ios::app)
+      << display << " " << Variable("WAYLAND_DISPLAY") << "\n";
   if (name == "Crash") *static_cast<volatile int*>(nullptr) = 0;
   if (name == "Hang") ::pause();
-  if (name == "Exit") std::exit(0);
+  if (name == "Exit" || (name == "Window" && display == "none")) std::exit(0);
   if (name == "Abort") std::abort();
   if (name == "Refuse") return nullptr;
   effect.magic = kEffectMagic;
