@@ -60,13 +60,16 @@ bool IsKnownToFail(const Case& test) {
 }
 
 void Run(Case& test, const std::string& program) {
-  // Run without a display, because some plug-ins exit the process if their editor is requested too early.
-  const ProgramOutcome outcome =
-      RunProgram("DISPLAY=none QT_QPA_PLATFORM=offscreen timeout 60 " + Quoted(program) + " --check " +
-                 std::to_string(static_cast<int>(test.HostedAs)) + " " + Quoted(test.Path) + " 2>/dev/null");
-  const std::size_t mark = outcome.Output.rfind('\1');  // plug-ins may print text before the result
-  test.Problem =
-      mark == std::string::npos ? "exits with " + std::to_string(outcome.Code) : outcome.Output.substr(mark + 1);
+  // Without a display, some plug-ins exit the process. With one, others exit it if their editor is requested too early.
+  for (const std::string display : {"DISPLAY=none ", ""}) {
+    const ProgramOutcome outcome =
+        RunProgram(display + "QT_QPA_PLATFORM=offscreen timeout 60 " + Quoted(program) + " --check " +
+                   std::to_string(static_cast<int>(test.HostedAs)) + " " + Quoted(test.Path) + " 2>/dev/null");
+    const std::size_t mark = outcome.Output.rfind('\1');  // plug-ins may print text before the result
+    test.Problem =
+        mark == std::string::npos ? "exits with " + std::to_string(outcome.Code) : outcome.Output.substr(mark + 1);
+    if (outcome.Code != 1) return;
+  }
 }
 
 }  // namespace
