@@ -139,10 +139,10 @@ void TSynthEditorForm::PresetDropped(TObject*, std::int32_t, bool& continueDrop)
 
 // --- Dropped files. Only the first file is used.
 
-/// Returns the plug-in under the pointer if the file is a preset.
+/// Returns the plug-in under the pointer if the file may be one of its presets.
 TModularPlugin* TSynthEditorForm::PresetTarget(TPoint point) const {
-  const bool isPreset = TModularPlugin::IsPresetFile(DropFileTarget->Files.front());
-  return isPreset && DropFileTarget->Target == Scene ? Scene->PluginAt(point) : nullptr;
+  TModularPlugin* const plugin = DropFileTarget->Target == Scene ? Scene->PluginAt(point) : nullptr;
+  return plugin && plugin->AcceptsDroppedPreset(DropFileTarget->Files.front()) ? plugin : nullptr;
 }
 
 void TSynthEditorForm::FilesOver(TObject*, TShiftState, TPoint point, std::int32_t& effect) {

@@ -185,8 +185,8 @@ class TModularPlugin final : public TModularModule {
   bool AcceptsPresetFile(StringView fileName);
   /// Returns whether the file is a state file of this plug-in. The file may be in any folder.
   bool IsOwnStateFile(StringView fileName);
-  /// Returns whether the extension is that of a preset file, for any plug-in.
-  static bool IsPresetFile(StringView fileName);
+  /// Returns whether the extension is that of a state file, or of a preset file in a format that the plug-in reads.
+  bool AcceptsDroppedPreset(StringView fileName);
   /// Loads a preset that the user dropped on the plug-in. If it is for another plug-in, the user gets a message.
   /// Returns false if nothing changed.
   bool LoadDroppedPreset(StringView fileName);

@@ -253,11 +253,11 @@ void TModularPluginFormCallback::ShowGraph() {
 }
 
 bool TModularPluginFormCallback::AcceptsFile(StringView fileName) {
-  return TModularPlugin::IsPresetFile(fileName) || PlaysSample();
+  return module_.AcceptsDroppedPreset(fileName) || PlaysSample();
 }
 
 void TModularPluginFormCallback::LoadFile(StringView fileName) {
-  if (TModularPlugin::IsPresetFile(fileName)) {
+  if (module_.AcceptsDroppedPreset(fileName)) {
     module_.LoadDroppedPreset(fileName);
   } else {
     module_.LoadChosenSample(fileName);

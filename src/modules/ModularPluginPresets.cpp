@@ -166,8 +166,8 @@ bool TModularPlugin::IsOwnStateFile(StringView fileName) {
          AreSamePlugin(contents, ownContents);
 }
 
-bool TModularPlugin::IsPresetFile(StringView fileName) {
-  return SameText(WideExtractFileExt(fileName), StateFileExtension) || FindPresetFormat(fileName);
+bool TModularPlugin::AcceptsDroppedPreset(StringView fileName) {
+  return SameText(WideExtractFileExt(fileName), StateFileExtension) || AcceptsPresetFile(fileName);
 }
 
 bool TModularPlugin::LoadDroppedPreset(StringView fileName) {

@@ -70,7 +70,7 @@ class TPluginFormCallbackIntf {
   virtual void ShowHint(StringView text, bool direct) = 0;
   /// Asks the host to bring the editor of the graph to the front.
   virtual void ShowGraph() = 0;
-  /// Returns whether the file is a preset, or could be a sample for a plug-in that plays samples.
+  /// Returns whether LoadFile handles files of this type. All others are offered to the plug-in's own window.
   virtual bool AcceptsFile(StringView fileName) = 0;
   virtual void LoadFile(StringView fileName) = 0;
 

@@ -843,6 +843,15 @@ TEST_F(WrappedVst3, SavesAndSelectsNoPresetWhileStateCallsFail) {
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 1);
 }
 
+TEST_F(WrappedVst3, LeavesFilesThatItCannotLoadToTheWindowOfThePlugin) {
+  const auto vst2 = Host(0);
+  TPluginFormCallbackIntf& newer = Open(*plugin_, {plugin_->State()}).FormCallback();
+  TPluginFormCallbackIntf& older = Open(*vst2, {vst2->State()}).FormCallback();
+  for (const StringView file : {u"a.ovs", u"a.vstpreset"}) EXPECT_TRUE(newer.AcceptsFile(file)) << ToUtf8(file);
+  for (const StringView file : {u"a.fxp", u"a.fxb", u"a.wav"}) EXPECT_FALSE(newer.AcceptsFile(file)) << ToUtf8(file);
+  EXPECT_TRUE(older.AcceptsFile(u"a.fxp") && older.AcceptsFile(u"a.vstpreset"));
+}
+
 TEST_F(Wrapper, HostsPluginsOfFormatsListedByTheHost) {
   const TemporaryFolder folder;
   const std::filesystem::path formats = folder.Path() / "System/Plugin Formats";
