@@ -267,12 +267,11 @@ int TVSTPlugin::CountPins(bool input) const {
 std::int32_t TVSTPlugin::CountParams() const { return std::clamp(effect_->numParams, 0, MaxParams); }
 std::int32_t TVSTPlugin::CountPrograms() const { return std::clamp(effect_->numPrograms, 0, MaxPrograms); }
 
-/// Groups the pins into mono and stereo buses. Pins that are neither, such as the channels of a surround bus, become
-/// stereo pairs.
+/// Groups the pins into mono and stereo buses. Pins without a known arrangement become stereo pairs.
 std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::int32_t opcode) {
   constexpr std::size_t maxBytes = TBusDescription::MaxNameBytes;
   std::vector<TBusDescription> buses;
-  std::int32_t open = kSpeakerArrMono;  // the last bus's arrangement if it lacks its second pin, otherwise mono
+  bool isIncomplete = false;  // the last bus lacks its second pin
   for (std::int32_t pin = 0; pin < pins; ++pin) {
     struct {
       VstPinProperties Pin;
@@ -282,17 +281,17 @@ std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::i
     if (opcode == effGetOutputProperties) properties.flags = kVstPinIsActive;
     if (Dispatch(opcode, pin, 0, &answer) == 0) properties = {{}, kVstPinIsActive, kSpeakerArrUserDefined, {}, {}};
     // Some plug-ins report only the arrangement, and others only mark the first pin of a pair as stereo.
-    const std::int32_t arrangement =
-        properties.flags & kVstPinIsStereo ? std::int32_t{kSpeakerArrStereo} : properties.arrangementType;
+    const bool isStereo = properties.flags & kVstPinIsStereo || properties.arrangementType == kSpeakerArrStereo;
+    const bool isUnknown = !isStereo && properties.arrangementType == kSpeakerArrUserDefined;
     const std::string label(CutUtf8({properties.label, strnlen(properties.label, sizeof properties.label)}, maxBytes));
-    if (open == kSpeakerArrStereo || (open != kSpeakerArrMono && open == arrangement)) {
-      open = kSpeakerArrMono;
+    if (isIncomplete && (buses.back().Channels == 2 || isUnknown)) {
+      isIncomplete = false;
       TBusDescription& bus = buses.back();
       bus.Channels = 2;
       if (bus.Name != label) bus.Name = CutUtf8(bus.Name + " / " + label, maxBytes);
     } else {
-      open = arrangement;
-      buses.push_back({label, arrangement == kSpeakerArrStereo ? 2 : 1, (properties.flags & kVstPinIsActive) != 0});
+      isIncomplete = isStereo || isUnknown;
+      buses.push_back({label, isStereo ? 2 : 1, (properties.flags & kVstPinIsActive) != 0});
     }
   }
   return buses;

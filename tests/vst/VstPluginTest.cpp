@@ -89,13 +89,14 @@ TEST_F(Vst2, OpensAndSetsUpInAFixedOrder) {
 
 TEST_F(Vst2, GroupsPinsByTheirArrangement) {
   constexpr std::int32_t mono = kSpeakerArrMono, stereo = kSpeakerArrStereo, user = kSpeakerArrUserDefined;
+  constexpr std::int32_t surround = 15;  // 5.1
   const struct {
     std::vector<std::int32_t> Arrangements;
     std::vector<std::int32_t> Channels;
   } cases[] = {{{}, {2, 2, 1}},
                {{stereo, stereo, stereo, stereo}, {2, 2, 1}},
                {{user, user, user, user, user}, {2, 2, 1}},
-               {{mono, mono, mono, mono, mono}, {1, 1, 1, 1, 1}},
+               {{mono, surround, surround, surround, surround}, {1, 1, 1, 1, 1}},
                {{mono}, {1, 2, 2}}};
   probe_->Pins = 5;
   for (const auto& one : cases) {
