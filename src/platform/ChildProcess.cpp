@@ -83,10 +83,8 @@ String RunInBackground(StringView program, std::span<const std::string> argument
   siginfo_t end{};
   const double deadline = GetPerformanceSeconds() + seconds;
   while (end.si_pid == 0 && problem.empty()) {
-    // If the host ignores SIGCHLD, this fails as soon as the program has ended.
-    if (::waitid(P_PID, static_cast<id_t>(process), &end, WEXITED | WNOHANG | WNOWAIT) != 0) {
-      return u"It ended for an unknown reason";
-    }
+    // If the host ignores SIGCHLD, this fails as soon as the program has exited.
+    if (::waitid(P_PID, static_cast<id_t>(process), &end, WEXITED | WNOHANG | WNOWAIT) != 0) return {};
     if (end.si_pid != 0) break;
     if (GetPerformanceSeconds() > deadline) problem = u"It did not respond in time";
     if (abort && abort()) problem = u"It was stopped";
