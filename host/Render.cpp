@@ -150,8 +150,9 @@ void LetPluginsLoad(Session& session, PluginThreads& threads, const Events& even
   constexpr int steps = 4;
   const std::vector<float> source(2 * static_cast<std::size_t>(block));
   std::vector<float> discarded(source.size());
-  SendEvents(session.Plug(), events, Events::BeforeSound);
+  // Some plug-ins finish restoring their state in a thread of their own, which would replace earlier settings.
   bool haveLoaded = threads.HaveLoaded();
+  SendEvents(session.Plug(), events, Events::BeforeSound);
   for (int i = 0; i == 0 || (haveLoaded && i <= steps); ++i) {
     for (int done = 0; done < silence; done += block) {
       session.Plug().RenderEffect(source.data(), discarded.data(), block);

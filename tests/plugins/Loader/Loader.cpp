@@ -6,7 +6,8 @@
 #include "support/TestPlug.h"
 
 // A sampler that loads a file in the background after its first block. From then on, its output is the number of notes
-// that it has received.
+// that it has received, plus its parameter. Like some plug-ins that restore their state in the background, it resets
+// the parameter a moment after it was created.
 
 namespace {
 
@@ -14,10 +15,10 @@ using namespace meshlo;
 
 class Loader final : public TestPlug {
  public:
-  Loader(TVanticPlugHost* host, std::int64_t tag) : TestPlug(host, tag, "Loader", PlugFlag::Generator, {}) {}
+  Loader(TVanticPlugHost* host, std::int64_t tag) : TestPlug(host, tag, "Loader", PlugFlag::Generator, params_) {}
 
   void RenderGenerator(float* destination, std::int32_t& frames) override {
-    std::fill_n(destination, frames * 2, isLoaded_ ? notes_ : 0.0f);
+    std::fill_n(destination, frames * 2, isLoaded_ ? notes_ + static_cast<float>(Int(0)) : 0.0f);
     if (!loader_.joinable()) loader_ = std::jthread([this] { Load(); });
   }
   std::int64_t StartVoice(TVoiceParams*, std::int64_t) override {
@@ -32,9 +33,14 @@ class Loader final : public TestPlug {
     isLoaded_ = !!std::ifstream("/proc/self/exe").read(file.data(), file.size());
   }
 
+  std::array<Param, 1> params_{{{"Offset", 0, 8, 0}}};
   float notes_ = 0;
   std::atomic<bool> isLoaded_ = false;
   std::jthread loader_;
+  std::jthread restorer_{[this] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    AccessParam(0, 0, ParamAccess::Set);
+  }};
 };
 
 }  // namespace
