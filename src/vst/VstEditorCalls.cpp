@@ -8,6 +8,12 @@ namespace meshlo {
 
 using namespace vst2;
 
+void TVSTPlugin::OpenEditor(void* window) {
+  opensEditor_ = true;
+  Dispatch(effEditOpen, 0, 0, window);
+  opensEditor_ = false;
+}
+
 void TVSTPlugin::ResizeEditor(int width, int height) {
   if (width <= 0 || height <= 0 || width > UINT16_MAX || height > UINT16_MAX) return;
   if (!MainQueue::OnMainThread()) {

@@ -23,7 +23,7 @@ void TVSTPluginEditor::Open(TViewHandle parent, int x, int y) {
   const bool isSizeKnown = Width > 0 && Height > 0;
   panel_.SetSize(isSizeKnown ? Width : ProvisionalWidth, isSizeKnown ? Height : ProvisionalHeight);
   try {
-    plugin_.Dispatch(effEditOpen, 0, 0, panel_.Id());
+    plugin_.OpenEditor(panel_.Id());
     IsOpen = true;
     StartTimer();
     UpdateSize();

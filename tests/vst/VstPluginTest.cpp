@@ -459,6 +459,17 @@ TEST_F(Vst2, HandlesAllOpcodesOfTheHostCallback) {
   }
 }
 
+TEST_F(Vst2, LetsEditorsScaleThemselvesWhenTheyOpen) {
+  const auto plugin = Make();
+  const auto request = [&] { return probe_->Host(probe_->Effect, audioMasterSizeWindow, 100, 50, nullptr, 0); };
+  plugin->OpenEditor(nullptr);
+  EXPECT_EQ(request(), 1);
+  probe_->SizeRequests = 3;
+  plugin->OpenEditor(nullptr);
+  EXPECT_EQ(probe_->SizeAnswers, (std::vector<std::intptr_t>{0, 1, 1}));
+  EXPECT_EQ(request(), 1);
+}
+
 TEST_F(Vst2, ReportsTheMusicalTime) {
   const auto plugin = Make();
   host_.Time.Position = 9.5;

@@ -95,6 +95,11 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
       if (index >= std::ssize(probe.PinArrangements)) return 0;
       static_cast<VstPinProperties*>(ptr)->arrangementType = probe.PinArrangements[static_cast<std::size_t>(index)];
       return 1;
+    case effEditOpen:
+      for (int i = 0; i < probe.SizeRequests; ++i) {
+        probe.SizeAnswers.push_back(probe.Host(effect, audioMasterSizeWindow, 100, 50, nullptr, 0));
+      }
+      return 1;
     case effEditGetRect: {
       static ERect rect{0, 0, 50, 100};
       *static_cast<ERect**>(ptr) = &rect;

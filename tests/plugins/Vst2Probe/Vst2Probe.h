@@ -24,6 +24,7 @@ struct Vst2Probe {
   bool CrashWhenIdle = false;    // while its editor is open
   bool OverrunsBuffers = false;  // writes beyond the ends of buffers, and increments the pointers to them
   bool HasEditor = false;        // an empty editor, which handles all keys
+  int SizeRequests = 0;          // made while its editor opens
   bool StaysAfterClose = false;  // keeps its memory, for threads that are still running
   float FirstValue = 0;          // the initial value of the first parameter
 
@@ -31,6 +32,7 @@ struct Vst2Probe {
   std::vector<std::string> Calls;  // "opcode index value text"
   std::vector<meshlo::vst2::VstMidiEvent> Events;
   int LongestBlock = 0;
+  std::vector<std::intptr_t> SizeAnswers;  // the host's answers to the size requests
   std::string Chunk = "abc";
   std::intptr_t HostVersionFromEntry = 0;
   std::intptr_t IdFromEntry = 0;  // the plug-in of a shell that the host requests
