@@ -108,9 +108,13 @@ void Editor::SetBounds(const QRect& bounds) {
 
 void Editor::SetSize(const QSize& size) {
   IgnoreX11Errors();  // again, because a plug-in's toolkit may have installed a handler that exits the process
+  // The size is set again when the plug-in has opened its window. Some plug-ins then wait for an X11 event that
+  // contains the size. A move causes one, even though the size stays the same.
+  if (native_->size() == size && !std::exchange(sizeReported_, true))
+    native_->setPosition(native_->position() + QPoint(1, 0));
   place_.setSize(size);
   FollowView();
-  ConfirmX11Embedding(native_->winId());  // the size is set again when the plug-in has opened its window
+  ConfirmX11Embedding(native_->winId());
 }
 
 void Editor::FollowView() {

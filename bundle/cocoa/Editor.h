@@ -53,7 +53,8 @@ class Editor {
 
   View* view_;
   QWindow* native_;
-  QRect place_;  // relative to the view
+  QRect place_;                // relative to the view
+  bool sizeReported_ = false;  // the plug-in has received an event with the size
 };
 
 }  // namespace meshlo::cocoa

@@ -178,6 +178,20 @@ TEST_F(CocoaDisplay, ShowsForeignWindowsThatWaitForTheirParent) {
   CloseVstWindow(editor);
 }
 
+TEST_F(CocoaDisplay, ReportsAnUnchangedSizeOnceToForeignWindows) {
+  TestWindow window(app_, {100, 100, 300, 200});
+  window.Show();
+  const VstWindow editor = CreateVstWindow(window.Root, true, 50, 50);
+  std::vector<int> widths = TakeReportedWidths(reinterpret_cast<std::uintptr_t>(editor));
+  for (const int width : {50, 50, 50, 60}) SetVstWindowSize(editor, width, 50);
+  EXPECT_TRUE(RunUntil([&] {
+    for (const int width : TakeReportedWidths(reinterpret_cast<std::uintptr_t>(editor))) widths.push_back(width);
+    return !widths.empty() && widths.back() == 60;
+  }));
+  EXPECT_EQ(widths, (std::vector{50, 50, 60})) << "a move, the way back, and the new size";
+  CloseVstWindow(editor);
+}
+
 TEST_F(CocoaDisplay, TranslatesKeysToThoseOfAMacKeyboard) {
   TestWindow window(app_, {100, 100, 300, 200});
   EventLog events(window.Window);

@@ -139,6 +139,16 @@ void ShowEmbeddedWindows() {
   XFlush(Connection());
 }
 
+std::vector<int> TakeReportedWidths(std::uintptr_t window) {
+  XSelectInput(Connection(), window, StructureNotifyMask);
+  XSync(Connection(), False);
+  std::vector<int> widths;
+  for (XEvent event; XCheckTypedWindowEvent(Connection(), window, ConfigureNotify, &event);) {
+    widths.push_back(event.xconfigure.width);
+  }
+  return widths;
+}
+
 void OpenForeignDialog(int x, int y, int ownerX, int ownerY) {
   const Window root = DefaultRootWindow(Connection());
   Window owner = root;

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 #include <thread>
+#include <vector>
 
 /// Starts an X server without a monitor, which exits with this process. Must be called before the window library is
 /// bound, so that its windows open there. Returns false if the server cannot be started.
@@ -19,6 +20,8 @@ void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32
 /// Opens such a window, but hidden until ShowEmbeddedWindows finds a message that its parent has embedded it.
 void OpenWaitingForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb);
 void ShowEmbeddedWindows();
+/// Returns the widths that the X server has reported for a window since the last call. The first call returns none.
+std::vector<int> TakeReportedWidths(std::uintptr_t window);
 /// Opens a dialog like one of another program. Its owner is the innermost window at the second point of the screen.
 void OpenForeignDialog(int x, int y, int ownerX, int ownerY);
 /// Opens a menu or a tool tip like one of a foreign window.
