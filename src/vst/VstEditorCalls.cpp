@@ -1,4 +1,5 @@
 #include "runtime/MainQueue.h"
+#include "runtime/Scope.h"
 #include "vst/VstKeys.h"
 #include "vst/VstPlugin.h"
 #include "vst/VstPluginEditor.h"
@@ -9,9 +10,8 @@ namespace meshlo {
 using namespace vst2;
 
 void TVSTPlugin::OpenEditor(void* window) {
-  opensEditor_ = true;
+  const During opening(refusesNextSize_, true);
   Dispatch(effEditOpen, 0, 0, window);
-  opensEditor_ = false;
 }
 
 void TVSTPlugin::ResizeEditor(int width, int height) {

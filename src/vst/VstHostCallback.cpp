@@ -127,7 +127,7 @@ std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t ind
       needsIdle_ = true;
       return 0;
     case audioMasterSizeWindow:
-      if (opensEditor_.exchange(false)) return 0;
+      if (MainQueue::OnMainThread() && std::exchange(refusesNextSize_, false)) return 0;
       ResizeEditor(index, static_cast<int>(value));
       return 1;
     case audioMasterGetSampleRate:

@@ -84,9 +84,9 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   bool KeyDown(const TPluginKeyEvent& event) override { return SendEditorKey(true, event); }
   bool KeyUp(const TPluginKeyEvent& event) override { return SendEditorKey(false, event); }
   bool MouseWheel(int delta) override;
-  /// Opens the plug-in's editor in an X11 window. The plug-in's first request for another size is refused, because some
-  /// plug-ins scale their contents only if they have to resize their window themselves. If all requests were refused,
-  /// their rounding errors would enlarge the window further with each request.
+  /// Opens the plug-in's editor in an X11 window. The first size that the plug-in requests in this call is refused,
+  /// because some plug-ins scale their contents only if they have to resize their window themselves. If all requests
+  /// were refused, rounding errors in the plug-in would enlarge the window each time.
   void OpenEditor(void* window);
   /// Resizes the editor to the size that the plug-in has requested.
   void ResizeEditor(int width, int height);
@@ -208,10 +208,10 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   std::string directory_;
 
   std::atomic<unsigned> requests_{0};
-  std::atomic<bool> opensEditor_{false};            // its editor is opening and has not requested a size yet
   std::atomic<std::uint32_t> wantedEditorSize_{0};  // width << 16 | height; 0 for none
   std::atomic<bool> wantsMidi_{false};
   std::atomic<bool> needsIdle_{false};
+  bool refusesNextSize_ = false;  // see OpenEditor
   bool idling_ = false;
   bool loading_ = false;  // the plug-in or its state is being loaded
   bool isVst1_ = false;
