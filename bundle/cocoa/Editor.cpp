@@ -109,8 +109,8 @@ void Editor::SetBounds(const QRect& bounds) {
 void Editor::SetSize(const QSize& size) {
   IgnoreX11Errors();  // again, because a plug-in's toolkit may have installed a handler that exits the process
   // The size is set again when the plug-in has opened its window. Some plug-ins then wait for an X11 event that
-  // contains the size. A move causes one, even though the size stays the same.
-  if (native_->size() == size && !std::exchange(sizeReported_, true))
+  // contains the size. Moving the window and back causes one, although the size stays the same.
+  if (place_.size() == size && !std::exchange(sameSizeReported_, true))
     native_->setPosition(native_->position() + QPoint(1, 0));
   place_.setSize(size);
   FollowView();

@@ -53,8 +53,8 @@ class Editor {
 
   View* view_;
   QWindow* native_;
-  QRect place_;                // relative to the view
-  bool sizeReported_ = false;  // the plug-in has received an event with the size
+  QRect place_;                    // relative to the view
+  bool sameSizeReported_ = false;  // an X11 event has reported a size that was set again
 };
 
 }  // namespace meshlo::cocoa
