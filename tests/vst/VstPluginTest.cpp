@@ -101,8 +101,9 @@ TEST_F(Vst2, GroupsPinsByTheirArrangement) {
   probe_->Pins = 5;
   for (const auto& one : cases) {
     probe_->PinArrangements = one.Arrangements;
+    const auto plugin = Make();
     std::vector<std::int32_t> channels;
-    for (const TBusDescription& bus : Make()->Inputs.Buses) channels.push_back(bus.Channels);
+    for (const TBusDescription& bus : plugin->Inputs.Buses) channels.push_back(bus.Channels);
     EXPECT_EQ(channels, one.Channels) << "case " << &one - cases;
   }
 }
