@@ -122,6 +122,7 @@ void TVST3Editor::Open(TViewHandle parent, int x, int y) {
 
 void TVST3Editor::Close() {
   if (IsOpen) {
+    SetScale(1);  // otherwise, views that remember their size grow each time they are opened
     CallView([](IPlugView& view) { return view.removed(); });
     ReleaseView();
   }

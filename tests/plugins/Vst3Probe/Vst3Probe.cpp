@@ -143,7 +143,7 @@ struct View final : Object<IPlugView, IPlugViewContentScaleSupport> {
     IsAttached = true;
     return Called(Scale == 1 ? "attached" : "attached with scale");
   }
-  tresult removed() override { return kResultOk; }
+  tresult removed() override { return Called(Scale == 1 ? "removed" : "removed with scale"); }
   tresult onWheel(float) override { return kResultFalse; }
   tresult onKeyDown(char16_t, std::int16_t, std::int16_t) override { return kResultFalse; }
   tresult onKeyUp(char16_t, std::int16_t, std::int16_t) override { return kResultFalse; }
