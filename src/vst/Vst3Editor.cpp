@@ -55,22 +55,31 @@ TVST3Editor::~TVST3Editor() {
   frame_->Detach();
 }
 
+bool TVST3Editor::IsUsable() const { return !plugin_.HasFailed() && !plugin_.WindowRunLoop().HasCrashed(); }
+
 template <class Function>
-tresult TVST3Editor::CallView(Function function) {
-  if (!view_ || plugin_.HasFailed()) return kResultFalse;
+tresult TVST3Editor::Call(Function function) {
+  if (!IsUsable()) return kResultFalse;
   try {
-    return GuardedCall([&] { return function(*view_.Get()); });
+    return GuardedCall(function);
   } catch (const EForeignCode& error) {
-    plugin_.Host().PluginFailed(error.Message());
+    plugin_.ViewFailed(error.Message());
     return kInternalError;
   }
+}
+
+template <class Function>
+tresult TVST3Editor::CallView(Function function) {
+  return view_ ? Call([&] { return function(*view_.Get()); }) : kResultFalse;
 }
 
 bool TVST3Editor::CreateView() {
   IEditController* controller = plugin_.Controller();
   if (!controller || !plugin_.Module()) return false;
-  TryGuardedCall(
-      [&] { view_ = PluginRef<IPlugView>(static_cast<IPlugView*>(plugin_.Module()->CreateView(controller))); });
+  Call([&] {
+    view_ = PluginRef<IPlugView>(static_cast<IPlugView*>(plugin_.Module()->CreateView(controller)));
+    return kResultOk;
+  });
   if (CallView([](IPlugView& view) { return view.isPlatformTypeSupported(PlatformType); }) != kResultOk) {
     view_.Reset();
     return false;
@@ -80,13 +89,15 @@ bool TVST3Editor::CreateView() {
 }
 
 void TVST3Editor::SetScale(float factor) {
-  if (const auto scaling = view_.Query<IPlugViewContentScaleSupport>())
-    CallView([&](IPlugView&) { return scaling->setContentScaleFactor(factor); });
+  CallView([&](IPlugView& view) {
+    const auto scaling = QueryInterface<IPlugViewContentScaleSupport>(&view);
+    return scaling ? scaling->setContentScaleFactor(factor) : kResultFalse;
+  });
 }
 
 void TVST3Editor::ReleaseView() {
   CallView([](IPlugView& view) { return view.setFrame(nullptr); });
-  if (plugin_.HasFailed()) return view_.Leave();
+  if (!IsUsable()) return view_.Leave();
   view_.Reset();
   plugin_.WindowRunLoop().RemoveWindow();
 }
@@ -110,23 +121,19 @@ void TVST3Editor::Open(TViewHandle parent, int x, int y) {
   if (!isScaled) SetScale(1);
   panel_.SetSize(std::max(Width, 1), std::max(Height, 1));
   IsOpen = CallView([&](IPlugView& view) { return view.attached(panel_.Id(), PlatformType); }) == kResultOk;
-  if (IsOpen) {
-    if (!isScaled) SetScale(scale);
-    UpdateSize();
-    panel_.SetSize(Width, Height);
-  } else {
-    ReleaseView();
-    panel_.Close();
-  }
+  if (!IsOpen) return Close();
+  if (!isScaled) SetScale(scale);
+  UpdateSize();
+  panel_.SetSize(Width, Height);
 }
 
 void TVST3Editor::Close() {
   if (IsOpen) {
     SetScale(1);  // otherwise, views that remember their size grow each time they are opened
     CallView([](IPlugView& view) { return view.removed(); });
-    ReleaseView();
   }
-  if (plugin_.HasFailed()) panel_.Leave();
+  if (view_) ReleaseView();
+  if (!IsUsable()) panel_.Leave();
   panel_.Close();
   TBaseAudioPluginEditor::Close();
 }

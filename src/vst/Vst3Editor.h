@@ -55,11 +55,16 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
   void ViewResized(vst3::ViewRect& size);
 
  private:
+  /// Returns whether the plug-in's views can be called. After a crash, they may wait forever for a lock.
+  bool IsUsable() const;
   bool CreateView();
   void ReleaseView();
   void SetScale(float factor);
   void UpdateSize();
-  /// Calls the view. Returns an error if there is no view, the plug-in has failed, or this call fails.
+  /// Calls the plug-in for its view. Returns an error if the plug-in's views cannot be called, or if this call fails.
+  template <class Function>
+  vst3::tresult Call(Function function);
+  /// Calls the view. Also returns an error if there is no view.
   template <class Function>
   vst3::tresult CallView(Function function);
 

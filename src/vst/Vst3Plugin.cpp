@@ -84,7 +84,9 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
 TVST3Plugin::~TVST3Plugin() {
   Log(u"TVST3Plugin.Destroy", 1);
   hostObject_->Enabled = false;
-  if (runLoop_.IsServing() || windowRunLoop_.IsServing()) GiveUp();  // the plug-in's code is still on the call stack
+  // After a crash in a window, the module may hold its locks forever. While a handler is running, the plug-in's code is
+  // on the call stack.
+  if (runLoop_.HasCrashed() || runLoop_.IsServing() || windowRunLoop_.IsServing()) GiveUp();
   if (HasFailed()) {
     Abandon();
   } else {
@@ -258,6 +260,12 @@ void TVST3Plugin::Unload(bool terminate) {
   component_.Reset();
   runLoop_.RemovePlugin(*this);
   if (Vst3Module* module = std::exchange(module_, nullptr)) TryGuardedCall([&] { module->Release(); });
+}
+
+void TVST3Plugin::ViewFailed(StringView reason) {
+  GiveUp();
+  Host().PluginFailed(reason);
+  runLoop_.ReportCrash(reason);
 }
 
 void TVST3Plugin::Idle() {

@@ -87,6 +87,8 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   /// The module's edit controller; nullptr for a shell.
   vst3::IEditController* Controller() const { return controller_.Get(); }
   Vst3Module* Module() const { return module_; }
+  /// Disables the plug-in after a crash in its view, and all windows of its module.
+  void ViewFailed(StringView reason);
   /// The view has resized itself, and the owner has not been notified yet.
   std::atomic<bool> EditorResizePending{false};
 

@@ -34,7 +34,7 @@ struct TVST3RunLoop::Source : std::enable_shared_from_this<Source> {
   }
   ~Source() {
     Stop();
-    if (Loop.WorkingPlugin()) {
+    if (Loop.IsWorking()) {
       TryGuardedCall([&] { Handler->release(); });
     } else {
       KeepUntilExit(Handler);
@@ -54,14 +54,12 @@ struct TVST3RunLoop::Source : std::enable_shared_from_this<Source> {
   void HandleEvent(TEventData& event) {
     if (event.Kind != FiredEvent || !IsRegistered) return;
     const std::shared_ptr<Source> alive = shared_from_this();
-    if (!Loop.WorkingPlugin()) return Stop();
+    if (!Loop.IsWorking()) return Stop();
     try {
       const During serving(Loop.serving_, true);
       GuardedCall(Fire);
     } catch (const EForeignCode& error) {
-      // The plug-in may hold its locks forever after a crash, and a file descriptor that is never read triggers again
-      // and again.
-      Stop();
+      Stop();  // a file descriptor that is never read triggers again and again
       Loop.ReportCrash(error.Message());
     }
   }
@@ -95,15 +93,15 @@ void TVST3RunLoop::RemoveAll() {
   for (const auto& source : removed) source->IsRegistered = false;
 }
 
-TBaseAudioPlugin* TVST3RunLoop::WorkingPlugin() {
-  if (module_) return module_->WorkingPlugin();
-  const std::scoped_lock lock(lock_);
-  const auto found = std::ranges::find_if_not(plugins_, &TBaseAudioPlugin::HasFailed);
-  return found == plugins_.end() ? nullptr : *found;
+bool TVST3RunLoop::IsWorking() {
+  if (HasCrashed()) return false;
+  TVST3RunLoop& module = module_ ? *module_ : *this;
+  const std::scoped_lock lock(module.lock_);
+  return !std::ranges::all_of(module.plugins_, &TBaseAudioPlugin::HasFailed);
 }
 
 tresult TVST3RunLoop::Add(FUnknown* handler, std::function<BridgeHandle()> create, std::function<void()> fire) {
-  if (!WorkingPlugin()) return kResultFalse;
+  if (!IsWorking()) return kResultFalse;
   const auto source = std::make_shared<Source>(*this, handler, std::move(create), std::move(fire));
   {
     const std::scoped_lock lock(lock_);
@@ -128,14 +126,20 @@ tresult TVST3RunLoop::Remove(FUnknown* handler) {
   return kResultOk;
 }
 
-/// Informs the user. The plug-ins are not disabled, because it is unknown which of them has crashed.
 void TVST3RunLoop::ReportCrash(StringView reason) {
-  TBaseAudioPlugin* const plugin = WorkingPlugin();
-  if (!plugin) return;
-  plugin->Host().Log(u"EXCEPTION in an event handler: " + String(reason));
-  plugin->ShowRestartWarning(
-      ReplaceAll(TranslateText(u"Error|The plugin \"%s\" crashed. Its windows may not respond any more."), u"%s",
-                 ExtractFileNameNoExt(GetRecordText(plugin->Record.Path))));
+  if (module_) return module_->ReportCrash(reason);
+  if (crashed_.exchange(true)) return;
+  // The caller may be opening or closing a window. The user could delete the plug-in while a message box is shown.
+  MainQueue::Queue([this, reason = String(reason)] {
+    if (plugins_.empty()) return;  // the list changes only on this thread
+    const TBaseAudioPlugin& plugin = *plugins_.front();
+    plugin.Host().Log(u"EXCEPTION in a window: " + reason);
+    plugin.Host().MessageBox(
+        ReplaceAll(TranslateText(u"Error|The plugin \"%s\" crashed, and its windows no longer work.\r\n"
+                                 u"Save your project, restart the program, and open the project again."),
+                   u"%s", ExtractFileNameNoExt(GetRecordText(plugin.Record.Path))),
+        MessageStyle::Warning);
+  });
 }
 
 tresult TVST3RunLoop::registerEventHandler(IEventHandler* handler, int fd) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -18,7 +19,7 @@ namespace meshlo {
 /// Each module has a second run loop for its windows, which views receive from their frames.
 ///
 /// The module may register handlers on any thread. They run on the main thread, as long as one of the module's plug-ins
-/// has not failed.
+/// has not failed, and until a handler or view of the module crashes.
 class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
  public:
   /// A run loop for windows needs the run loop of their module, which knows the plug-ins.
@@ -39,19 +40,23 @@ class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
   void RemoveWindow();
   /// Returns whether a handler is running, so that the module's code is on the call stack.
   bool IsServing() const { return serving_; }
+  /// Stops all calls of the module's handlers and views after one of them has crashed, because the module may hold its
+  /// locks forever. Informs the user. The plug-ins continue to play.
+  void ReportCrash(StringView reason);
+  bool HasCrashed() const { return module_ ? module_->HasCrashed() : crashed_.load(); }
 
  private:
   struct Source;
   using Sources = std::vector<std::shared_ptr<Source>>;
 
-  /// Returns a plug-in that has not failed, or nullptr.
-  TBaseAudioPlugin* WorkingPlugin();
+  /// Returns whether handlers can be called.
+  bool IsWorking();
   vst3::tresult Add(vst3::FUnknown* handler, std::function<BridgeHandle()> create, std::function<void()> fire);
   vst3::tresult Remove(vst3::FUnknown* handler);
   void RemoveAll();
-  void ReportCrash(StringView reason);
 
   TVST3RunLoop* const module_;
+  std::atomic<bool> crashed_{false};
   std::mutex lock_;  // protects both lists
   std::vector<TBaseAudioPlugin*> plugins_;
   Sources sources_;

@@ -227,6 +227,34 @@ TEST_F(ProbeEditor, RemovesForgottenTimersWithTheLastWindowOfAModule) {
   handler->release();
 }
 
+TEST_F(ProbeEditor, MakesNoCallsToTheWindowsOfAModuleAfterOneHasCrashed) {
+  testing::TestWindow window(app_, {20, 20, 620, 420});
+  window.Show();
+  const auto opens = [&](TVanticPlugin& plugin) {
+    plugin.Editor->Open(reinterpret_cast<TViewHandle>(window.Root), 0, 0);
+    return plugin.Editor->IsOpen;
+  };
+  probe_->ViewWidth = 100;
+  auto second = LoadProbe(path_);
+  EXPECT_TRUE(opens(*second));
+  probe_->Attach = Vst3Probe::Crash;
+  EXPECT_FALSE(opens(*plugin_));
+  probe_->Attach = Vst3Probe::None;
+  EXPECT_TRUE(RunUntil([&] {
+    second->Idle();
+    return !host_.MessageBoxes.empty();
+  }));
+  probe_->Calls.clear();
+  second->Editor->Close();
+  EXPECT_FALSE(opens(*second));
+  EXPECT_TRUE(probe_->Calls.empty()) << "the module may wait forever for a lock";
+  second->SetActive(true);
+  EXPECT_FALSE(probe_->Calls.empty()) << "the plug-in continues to play";
+  probe_->Calls.clear();
+  second.reset();
+  EXPECT_TRUE(probe_->Calls.empty());
+}
+
 TEST_F(ProbeEditor, RunsTheTimersOfAModuleUntilAllItsPluginsHaveFailed) {
   int calls = 0;
   const auto handler = MakeHostObject<TimerHandler>();
@@ -254,7 +282,10 @@ TEST_F(ProbeEditor, ReportsACrashInAWindowWithoutDisablingAPlugin) {
   const auto handler = MakeHostObject<TimerHandler>();
   handler->Then = [] { throw std::runtime_error("Broken"); };
   hostOfProbe_.Query<vst3::IRunLoop>()->registerTimer(handler.get(), 1);
-  EXPECT_TRUE(RunUntil([&] { return !host_.MessageBoxes.empty(); }));
+  EXPECT_TRUE(RunUntil([&] {
+    plugin_->Idle();
+    return !host_.MessageBoxes.empty();
+  }));
   EXPECT_THAT(host_.MessageBoxes.front(), ::testing::HasSubstr("The plugin \"Vst3Probe\" crashed"));
   EXPECT_TRUE(host_.Failures.empty());
   probe_->Calls.clear();

@@ -140,6 +140,7 @@ struct View final : Object<IPlugView, IPlugViewContentScaleSupport> {
 
   tresult isPlatformTypeSupported(const char*) override { return kResultOk; }
   tresult attached(void*, const char*) override {
+    if (FailsWith(probe.Attach)) return kResultFalse;
     IsAttached = true;
     return Called(Scale == 1 ? "attached" : "attached with scale");
   }
