@@ -25,6 +25,19 @@ String LastLibraryError(StringView fallback) {
   return error ? ToUtf16(error) : String(fallback);
 }
 
+bool LibraryImports(const void* address, std::string_view function) {
+  Dl_info info{};
+  link_map* map = nullptr;
+  if (!::dladdr1(address, &info, reinterpret_cast<void**>(&map), RTLD_DL_LINKMAP)) return false;
+  const char* names = nullptr;
+  std::size_t size = 0;
+  for (const ElfW(Dyn)* entry = map->l_ld; entry->d_tag != DT_NULL; ++entry) {
+    if (entry->d_tag == DT_STRTAB) names = reinterpret_cast<const char*>(entry->d_un.d_ptr);
+    if (entry->d_tag == DT_STRSZ) size = entry->d_un.d_val;
+  }
+  return std::string_view(names, size).find(function) != std::string_view::npos;
+}
+
 String GetModuleFileName() {
   // Determined at the first call, while the current folder is still the one to which a relative path refers.
   static const String name = [] {

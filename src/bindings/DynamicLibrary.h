@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string_view>
+
 #include "bindings/LibraryLocator.h"
 
 namespace meshlo {
@@ -14,6 +16,9 @@ void* GetProcAddress(LibraryHandle library, const char* name);
 /// Returns the system's message about this thread's last failure to open a library or to find an entry. Returns
 /// `fallback` if the system has no message.
 String LastLibraryError(StringView fallback);
+
+/// Returns whether the library that contains the address uses a function of another library.
+bool LibraryImports(const void* address, std::string_view function);
 
 /// Returns an entry as a function pointer: `auto create = Entry<void*()>(library, "CreateThing")`.
 template <class Function>

@@ -14,7 +14,8 @@ class TVST3Plugin;
 /// serving all windows when the run loop of a closed one is also that of the others.
 class TVST3EditorFrame final : public HostObject<vst3::IPlugFrame, vst3::IRunLoop> {
  public:
-  TVST3EditorFrame(TVST3Editor& editor, vst3::IRunLoop& runLoop) : editor_(&editor), runLoop_(runLoop) {}
+  /// `editor` is nullptr for a view that is never shown.
+  TVST3EditorFrame(TVST3Editor* editor, vst3::IRunLoop& runLoop) : editor_(editor), runLoop_(runLoop) {}
   void Detach() { editor_ = nullptr; }
 
   vst3::tresult resizeView(vst3::IPlugView* view, vst3::ViewRect* newSize) override;
@@ -59,6 +60,7 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
   bool IsUsable() const;
   bool CreateView();
   void ReleaseView();
+  void OpenPermanentWindow(TViewHandle parent);
   void SetScale(float factor);
   void UpdateSize();
   /// Calls the plug-in for its view. Returns an error if the plug-in's views cannot be called, or if this call fails.

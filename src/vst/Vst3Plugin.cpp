@@ -126,7 +126,7 @@ bool TVST3Plugin::Load() {
   if (!module_->Factory) return fail(u"InstanceInfo.Factory not assigned - EXIT", u"The module has no plug-ins");
 
   if (const auto factory = QueryInterface<IPluginFactory3>(static_cast<IPluginFactory*>(module_->Factory))) {
-    IHostApplication* const context = &ContextOf(Record).Host;
+    IHostApplication* const context = &ModuleHost();
     GuardedCall([&] { factory->setHostContext(context); });
   }
   if (ChooseClass()) {
@@ -134,7 +134,10 @@ bool TVST3Plugin::Load() {
     return true;
   }
   if (!CreateComponent()) return fail(u"Finished early 2", u"The module cannot create the plug-in");
-  if (!CreateController()) return fail(u"Finished early 3", u"The plug-in has no edit controller");
+  controller_ = component_.Query<IEditController>();
+  singleComponent_ = static_cast<bool>(controller_);
+  if (!singleComponent_) controller_ = CreateController(*hostObject_);
+  if (!controller_) return fail(u"Finished early 3", u"The plug-in has no edit controller");
   processor_ = component_.Query<IAudioProcessor>();
   if (!processor_) return fail(u"Finished early 4", u"The plug-in does not process audio");
 
@@ -202,19 +205,20 @@ bool TVST3Plugin::CreateComponent() {
   return static_cast<bool>(component_);
 }
 
-bool TVST3Plugin::CreateController() {
-  controller_ = component_.Query<IEditController>();
-  singleComponent_ = static_cast<bool>(controller_);
-  if (singleComponent_) return true;
+PluginRef<IEditController> TVST3Plugin::CreateController(TVST3Host& host) {
   IdBytes id{};
-  if (GuardedCall([&] { return component_->getControllerClassId(id.data()); }) != kResultOk || IsEmptyGuid(id)) {
-    return false;
+  if (singleComponent_) {
+    id = SwapIdOrder(Record.ClassId);
+  } else if (GuardedCall([&] { return component_->getControllerClassId(id.data()); }) != kResultOk || IsEmptyGuid(id)) {
+    return {};
   }
-  controller_ = CreateInstance<IEditController>(id.data());
-  auto* context = static_cast<IHostApplication*>(hostObject_.get());
-  if (controller_ && GuardedCall([&] { return controller_->initialize(context); }) != kResultOk) controller_.Reset();
-  return static_cast<bool>(controller_);
+  auto controller = CreateInstance<IEditController>(id.data());
+  IHostApplication* const context = &host;
+  if (controller && GuardedCall([&] { return controller->initialize(context); }) != kResultOk) controller.Reset();
+  return controller;
 }
+
+TVST3Host& TVST3Plugin::ModuleHost() const { return ContextOf(Record).Host; }
 
 void TVST3Plugin::ConnectComponents() {
   componentPoint_ = component_.Query<IConnectionPoint>();
@@ -259,7 +263,12 @@ void TVST3Plugin::Unload(bool terminate) {
   if (terminate && component_) TryGuardedCall([&] { component_->terminate(); });
   component_.Reset();
   runLoop_.RemovePlugin(*this);
-  if (Vst3Module* module = std::exchange(module_, nullptr)) TryGuardedCall([&] { module->Release(); });
+  Vst3Module* const module = std::exchange(module_, nullptr);
+  if (windowRunLoop_.HasPermanentWindow()) {
+    KeepUntilExit(module);  // the window still needs it
+  } else if (module) {
+    TryGuardedCall([&] { module->Release(); });
+  }
 }
 
 void TVST3Plugin::ViewFailed(StringView reason) {

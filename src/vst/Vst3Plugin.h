@@ -86,7 +86,11 @@ class TVST3Plugin final : public TBaseAudioPlugin {
 
   /// The module's edit controller; nullptr for a shell.
   vst3::IEditController* Controller() const { return controller_.Get(); }
+  /// Returns a new edit controller, or an empty reference if the module cannot create one.
+  PluginRef<vst3::IEditController> CreateController(TVST3Host& host);
   Vst3Module* Module() const { return module_; }
+  /// The host object for what all plug-ins of the module share. Never deleted.
+  TVST3Host& ModuleHost() const;
   /// Disables the plug-in after a crash in its view, and all windows of its module.
   void ViewFailed(StringView reason);
   /// The view has resized itself, and the owner has not been notified yet.
@@ -116,7 +120,6 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   bool Load();
   bool ChooseClass();
   bool CreateComponent();
-  bool CreateController();
   void ConnectComponents();
   void Unload(bool terminate);
   void Abandon();

@@ -84,6 +84,11 @@ void TVST3RunLoop::RemoveWindow() {
   if (--windows_ == 0) RemoveAll();
 }
 
+void TVST3RunLoop::AddPermanentWindow() {
+  AddWindow();
+  hasPermanentWindow_ = true;
+}
+
 void TVST3RunLoop::RemoveAll() {
   Sources removed;
   {
@@ -97,7 +102,8 @@ bool TVST3RunLoop::IsWorking() {
   if (HasCrashed()) return false;
   TVST3RunLoop& module = module_ ? *module_ : *this;
   const std::scoped_lock lock(module.lock_);
-  return !std::ranges::all_of(module.plugins_, &TBaseAudioPlugin::HasFailed);
+  return module.plugins_.empty() ? hasPermanentWindow_.load()
+                                 : !std::ranges::all_of(module.plugins_, &TBaseAudioPlugin::HasFailed);
 }
 
 tresult TVST3RunLoop::Add(FUnknown* handler, std::function<BridgeHandle()> create, std::function<void()> fire) {

@@ -30,6 +30,8 @@ class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
   vst3::tresult registerTimer(vst3::ITimerHandler* handler, std::uint64_t milliseconds) override;
   vst3::tresult unregisterTimer(vst3::ITimerHandler* handler) override { return Remove(handler); }
 
+  bool HadWindow = false;  // a window of the module was opened before; main thread only
+
   void AddPlugin(TBaseAudioPlugin& plugin);
   /// Also removes all remaining handlers if this was the last plug-in. Call it before the module is released.
   void RemovePlugin(const TBaseAudioPlugin& plugin);
@@ -38,6 +40,9 @@ class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
   /// use objects that were deleted with the window. Do not call it if the plug-in has failed, because its view still
   /// exists.
   void RemoveWindow();
+  /// Adds a window that stays open until the program exits. Its handlers also run while the module has no plug-ins.
+  void AddPermanentWindow();
+  bool HasPermanentWindow() const { return hasPermanentWindow_; }
   /// Returns whether a handler is running, so that the module's code is on the call stack.
   bool IsServing() const { return serving_; }
   /// Stops all calls of the module's handlers and views after one of them has crashed, because the module may hold its
@@ -57,6 +62,7 @@ class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
 
   TVST3RunLoop* const module_;
   std::atomic<bool> crashed_{false};
+  std::atomic<bool> hasPermanentWindow_{false};
   std::mutex lock_;  // protects both lists
   std::vector<TBaseAudioPlugin*> plugins_;
   Sources sources_;

@@ -227,6 +227,30 @@ TEST_F(ProbeEditor, RemovesForgottenTimersWithTheLastWindowOfAModule) {
   handler->release();
 }
 
+TEST_F(ProbeEditor, KeepsAWindowOfAModuleThatDrawsWithCairo) {
+  const String path = ToUtf16(TestPluginsDir() + "/Vst3CairoProbe.so");
+  const LibraryHandle library = LoadLibrary(path);
+  Vst3Probe& probe = *Entry<GetVst3Probe>(library, "GetProbe")();
+  probe = {};
+  probe.ViewWidth = 100;
+  testing::TestWindow window(app_, {20, 20, 620, 420});
+  window.Show();
+  for (int i = 0; i < 2; ++i) {
+    LoadProbe(path)->Editor->Open(reinterpret_cast<TViewHandle>(window.Root), 0, 0);
+  }
+  EXPECT_EQ(std::ranges::count(probe.Calls, "attached"), 3);
+  EXPECT_EQ(std::ranges::count(probe.Calls, "removed"), 2);
+
+  // The plug-ins are deleted, but the remaining window still needs its run loop.
+  int calls = 0;
+  const auto handler = MakeHostObject<TimerHandler>();
+  handler->Then = [&] { ++calls; };
+  probe.RunLoops[1]->registerTimer(handler.get(), 1);
+  EXPECT_TRUE(RunUntil([&] { return calls > 0; }));
+  probe.RunLoops[1]->unregisterTimer(handler.get());
+  FreeLibrary(library);
+}
+
 TEST_F(ProbeEditor, MakesNoCallsToTheWindowsOfAModuleAfterOneHasCrashed) {
   testing::TestWindow window(app_, {20, 20, 620, 420});
   window.Show();

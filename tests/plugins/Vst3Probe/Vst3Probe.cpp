@@ -285,6 +285,11 @@ struct Factory final : HostObject<IPluginFactory3> {
 
 }  // namespace
 
+#ifdef DRAWS_WITH_CAIRO
+extern "C" [[gnu::weak]] void cairo_xcb_surface_create();
+EXPORT auto* const UsedFunction = &cairo_xcb_surface_create;  // never called
+#endif
+
 EXPORT Vst3Probe* GetProbe() { return &probe; }
 EXPORT bool ModuleEntry(void*) { return true; }
 EXPORT bool ModuleExit() { return true; }
