@@ -29,13 +29,14 @@ bool LibraryImports(const void* address, std::string_view function) {
   Dl_info info{};
   link_map* map = nullptr;
   if (!::dladdr1(address, &info, reinterpret_cast<void**>(&map), RTLD_DL_LINKMAP)) return false;
-  const char* names = nullptr;
+  ElfW(Addr) names = 0;
   std::size_t size = 0;
   for (const ElfW(Dyn)* entry = map->l_ld; entry->d_tag != DT_NULL; ++entry) {
-    if (entry->d_tag == DT_STRTAB) names = reinterpret_cast<const char*>(entry->d_un.d_ptr);
+    if (entry->d_tag == DT_STRTAB) names = entry->d_un.d_ptr;
     if (entry->d_tag == DT_STRSZ) size = entry->d_un.d_val;
   }
-  return std::string_view(names, size).find(function) != std::string_view::npos;
+  if (names < map->l_addr) names += map->l_addr;  // an offset, because the section is read-only
+  return std::string_view(reinterpret_cast<const char*>(names), size).find(function) != std::string_view::npos;
 }
 
 String GetModuleFileName() {

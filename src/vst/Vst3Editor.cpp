@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "bindings/DynamicLibrary.h"
+#include "vst/Vst3HiddenWindow.h"
 #include "vst/Vst3Plugin.h"
 #include "window/ControlTypes.h"
 
@@ -11,8 +11,6 @@ namespace meshlo {
 using namespace vst3;
 
 namespace {
-
-constexpr char PlatformType[] = "X11EmbedWindowID";
 
 struct KeyRange {
   std::uint16_t First;  // Windows virtual keys
@@ -25,11 +23,6 @@ constexpr KeyRange KeyRanges[] = {
     {93, 93, 58}, {96, 105, 24}, {106, 111, 34}, {112, 123, 40}, {144, 145, 52},
 };
 constexpr std::int16_t FirstCharacterCode = 128;
-
-bool DrawsWithCairo(const Vst3Module& module) {
-  const void* const functions = *static_cast<const void* const*>(module.Factory);
-  return LibraryImports(functions, "cairo_xcb_surface_create");
-}
 
 int WidthOf(const ViewRect& rect) { return rect.right - rect.left; }
 int HeightOf(const ViewRect& rect) { return rect.bottom - rect.top; }
@@ -131,32 +124,7 @@ void TVST3Editor::Open(TViewHandle parent, int x, int y) {
   if (!isScaled) SetScale(scale);
   UpdateSize();
   panel_.SetSize(Width, Height);
-  const bool isFirst = !std::exchange(plugin_.WindowRunLoop().HadWindow, true);
-  if (isFirst && DrawsWithCairo(*plugin_.Module())) OpenPermanentWindow(parent);
-}
-
-/// Opens a hidden window of the module that stays open until the program exits. VSTGUI closes its connection to the
-/// display with the last window of a module. Before version 4.14.2, cairo then still remembers the connection, and the
-/// plug-in crashes as soon as a new connection gets the same address.
-void TVST3Editor::OpenPermanentWindow(TViewHandle parent) {
-  TVSTPanel panel;
-  TryGuardedCall([&] {
-    auto controller = plugin_.CreateController(plugin_.ModuleHost());  // it does not need a processor
-    if (!controller) return;
-    PluginRef<IPlugView> view(static_cast<IPlugView*>(plugin_.Module()->CreateView(controller.Get())));
-    if (!view || !panel.Open(parent)) {
-      controller->terminate();
-      return;
-    }
-    auto frame = MakeHostObject<TVST3EditorFrame>(nullptr, plugin_.WindowRunLoop());
-    view->setFrame(frame.get());
-    view->attached(panel.Id(), PlatformType);
-    plugin_.WindowRunLoop().AddPermanentWindow();
-    KeepUntilExit(frame.release());
-    view.Leave();
-    controller.Leave();
-    panel.Leave();
-  });
+  KeepDisplayConnection(plugin_, parent);
 }
 
 void TVST3Editor::Close() {

@@ -9,6 +9,9 @@ namespace meshlo {
 class TVST3Editor;
 class TVST3Plugin;
 
+/// The kind of window in which views open.
+inline constexpr char PlatformType[] = "X11EmbedWindowID";
+
 /// The frame of a plug-in's view, and the run loop without which views do not open. Handlers run in the run loop for
 /// the module's windows. Each view still needs a run loop with an address of its own, because some plug-ins stop
 /// serving all windows when the run loop of a closed one is also that of the others.
@@ -60,7 +63,6 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
   bool IsUsable() const;
   bool CreateView();
   void ReleaseView();
-  void OpenPermanentWindow(TViewHandle parent);
   void SetScale(float factor);
   void UpdateSize();
   /// Calls the plug-in for its view. Returns an error if the plug-in's views cannot be called, or if this call fails.

@@ -117,11 +117,9 @@ bool TVST3Plugin::Load() {
     return false;
   };
   Log(u"TVST3Plugin.LoadPlugin", 1);
-  auto* create = FontCacheEntry<CreateVst3InstanceFunction>("CreateVST3Instance");
-  LoadStatus = create != nullptr;
-  if (!create) return fail(u"LoadHostDLL failed - EXIT", u"The host cannot load VST3 plug-ins");
-  const String path = ToUtf16(DiskName(GetRecordText(Record.Path)));
-  module_ = GuardedCall([&] { return create(path.c_str()); });
+  LoadStatus = FontCacheEntry<CreateVst3InstanceFunction>("CreateVST3Instance") != nullptr;
+  if (!LoadStatus) return fail(u"LoadHostDLL failed - EXIT", u"The host cannot load VST3 plug-ins");
+  module_ = OpenModule();
   if (!module_) return fail(u"InstanceInfo not assigned - EXIT", LastLibraryError(u"The module cannot be loaded"));
   if (!module_->Factory) return fail(u"InstanceInfo.Factory not assigned - EXIT", u"The module has no plug-ins");
 
@@ -156,6 +154,12 @@ bool TVST3Plugin::Load() {
   hostObject_->Enabled = true;
   Log(u"Finished (TVST3Plugin.LoadPlugin)", -1);
   return true;
+}
+
+Vst3Module* TVST3Plugin::OpenModule() const {
+  auto* create = FontCacheEntry<CreateVst3InstanceFunction>("CreateVST3Instance");
+  const String path = ToUtf16(DiskName(GetRecordText(Record.Path)));
+  return GuardedCall([&] { return create(path.c_str()); });
 }
 
 /// Selects the class to host. Returns whether the object is a shell instead, because there are several classes and none
@@ -263,12 +267,7 @@ void TVST3Plugin::Unload(bool terminate) {
   if (terminate && component_) TryGuardedCall([&] { component_->terminate(); });
   component_.Reset();
   runLoop_.RemovePlugin(*this);
-  Vst3Module* const module = std::exchange(module_, nullptr);
-  if (windowRunLoop_.HasPermanentWindow()) {
-    KeepUntilExit(module);  // the window still needs it
-  } else if (module) {
-    TryGuardedCall([&] { module->Release(); });
-  }
+  if (Vst3Module* module = std::exchange(module_, nullptr)) TryGuardedCall([&] { module->Release(); });
 }
 
 void TVST3Plugin::ViewFailed(StringView reason) {

@@ -89,6 +89,8 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   /// Returns a new edit controller, or an empty reference if the module cannot create one.
   PluginRef<vst3::IEditController> CreateController(TVST3Host& host);
   Vst3Module* Module() const { return module_; }
+  /// Returns another reference to the module. The caller must release it.
+  Vst3Module* OpenModule() const;
   /// The host object for what all plug-ins of the module share. Never deleted.
   TVST3Host& ModuleHost() const;
   /// Disables the plug-in after a crash in its view, and all windows of its module.

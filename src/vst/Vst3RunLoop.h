@@ -30,8 +30,6 @@ class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
   vst3::tresult registerTimer(vst3::ITimerHandler* handler, std::uint64_t milliseconds) override;
   vst3::tresult unregisterTimer(vst3::ITimerHandler* handler) override { return Remove(handler); }
 
-  bool HadWindow = false;  // a window of the module was opened before; main thread only
-
   void AddPlugin(TBaseAudioPlugin& plugin);
   /// Also removes all remaining handlers if this was the last plug-in. Call it before the module is released.
   void RemovePlugin(const TBaseAudioPlugin& plugin);
@@ -40,7 +38,7 @@ class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
   /// use objects that were deleted with the window. Do not call it if the plug-in has failed, because its view still
   /// exists.
   void RemoveWindow();
-  /// Adds a window that stays open until the program exits. Its handlers also run while the module has no plug-ins.
+  /// Adds a window that can stay open without a plug-in. From now on, handlers also run while the module has none.
   void AddPermanentWindow();
   bool HasPermanentWindow() const { return hasPermanentWindow_; }
   /// Returns whether a handler is running, so that the module's code is on the call stack.

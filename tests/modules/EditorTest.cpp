@@ -227,19 +227,26 @@ TEST_F(ProbeEditor, RemovesForgottenTimersWithTheLastWindowOfAModule) {
   handler->release();
 }
 
-TEST_F(ProbeEditor, KeepsAWindowOfAModuleThatDrawsWithCairo) {
-  const String path = ToUtf16(TestPluginsDir() + "/Vst3CairoProbe.so");
+TEST_F(ProbeEditor, KeepsAWindowOfAModuleMadeWithVstguiUntilTheProcessExits) {
+  const String path = ToUtf16(TestPluginsDir() + "/Vst3VstguiProbe.so");
   const LibraryHandle library = LoadLibrary(path);
-  Vst3Probe& probe = *Entry<GetVst3Probe>(library, "GetProbe")();
+  static Vst3Probe& probe = *Entry<GetVst3Probe>(library, "GetProbe")();
   probe = {};
   probe.ViewWidth = 100;
+  const auto count = [](const char* call) { return std::ranges::count(probe.Calls, call); };
+  // Exit handlers run in reverse order, so this one runs after the window has been closed.
+  std::atexit([] {
+    if (std::ranges::count(probe.Calls, "removed") == 3 && probe.LiveObjects == 0) return;
+    std::fputs("The module's static objects are deleted while its window still uses them.\n", stderr);
+    std::_Exit(EXIT_FAILURE);
+  });
   testing::TestWindow window(app_, {20, 20, 620, 420});
   window.Show();
   for (int i = 0; i < 2; ++i) {
     LoadProbe(path)->Editor->Open(reinterpret_cast<TViewHandle>(window.Root), 0, 0);
   }
-  EXPECT_EQ(std::ranges::count(probe.Calls, "attached"), 3);
-  EXPECT_EQ(std::ranges::count(probe.Calls, "removed"), 2);
+  EXPECT_EQ(count("attached"), 3);
+  EXPECT_EQ(count("removed"), 2);
 
   // The plug-ins are deleted, but the remaining window still needs its run loop.
   int calls = 0;

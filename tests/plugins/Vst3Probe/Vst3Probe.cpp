@@ -285,9 +285,9 @@ struct Factory final : HostObject<IPluginFactory3> {
 
 }  // namespace
 
-#ifdef DRAWS_WITH_CAIRO
-extern "C" [[gnu::weak]] void cairo_xcb_surface_create();
-EXPORT auto* const UsedFunction = &cairo_xcb_surface_create;  // never called
+#ifdef LOOKS_LIKE_VSTGUI
+extern "C" [[gnu::weak]] void cairo_xcb_surface_set_size();
+EXPORT auto* const UsedFunction = &cairo_xcb_surface_set_size;  // never called
 #endif
 
 EXPORT Vst3Probe* GetProbe() { return &probe; }
