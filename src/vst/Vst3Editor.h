@@ -17,7 +17,7 @@ inline constexpr char PlatformType[] = "X11EmbedWindowID";
 /// serving all windows when the run loop of a closed one is also that of the others.
 class TVST3EditorFrame final : public HostObject<vst3::IPlugFrame, vst3::IRunLoop> {
  public:
-  /// `editor` is nullptr for a view that is never shown.
+  /// editor: nullptr for a view that is never shown
   TVST3EditorFrame(TVST3Editor* editor, vst3::IRunLoop& runLoop) : editor_(editor), runLoop_(runLoop) {}
   void Detach() { editor_ = nullptr; }
 
@@ -65,7 +65,7 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
   void ReleaseView();
   void SetScale(float factor);
   void UpdateSize();
-  /// Calls the plug-in for its view. Returns an error if the plug-in's views cannot be called, or if this call fails.
+  /// Calls the plug-in's code. Returns an error if the plug-in's views cannot be called, or if this call fails.
   template <class Function>
   vst3::tresult Call(Function function);
   /// Calls the view. Also returns an error if there is no view.

@@ -91,9 +91,9 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   Vst3Module* Module() const { return module_; }
   /// Returns another reference to the module. The caller must release it.
   Vst3Module* OpenModule() const;
-  /// The host object for what all plug-ins of the module share. Never deleted.
+  /// Returns the host object that the module's factory received. It is never deleted.
   TVST3Host& ModuleHost() const;
-  /// Disables the plug-in after a crash in its view, and all windows of its module.
+  /// Disables the plug-in after a crash in its view. Also disables all windows of its module.
   void ViewFailed(StringView reason);
   /// The view has resized itself, and the owner has not been notified yet.
   std::atomic<bool> EditorResizePending{false};
