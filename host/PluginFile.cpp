@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <optional>
 #include <tuple>
@@ -113,8 +114,9 @@ PluginFile FindPluginFile(const std::string& name) {
   fs::path path = fs::absolute(name, ignored).lexically_normal();
   if (!path.has_filename()) path = path.parent_path();  // the path of a bundle may end with a slash
   if (!fs::exists(path, ignored)) {
-    throw Exception("There is no plug-in \"" + name + "\"." +
-                    (isName ? " To find new plug-ins, use \"meshlo-host plugins --scan\"." : ""));
+    throw Exception(
+        "There is no plug-in \"" + name + "\"." +
+        (isName ? " To find new plug-ins, use \"" + std::string(program_invocation_name) + " plugins --scan\"." : ""));
   }
   const String file = ToUtf16(path.filename().string());
   for (const FileExtension& extension : FileExtensions) {

@@ -1,6 +1,7 @@
 #include "host/PluginList.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <iostream>
 #include <string>
 #include <vector>
@@ -34,9 +35,8 @@ void ScanPluginsOnce() {
   for (const TPluginFileInfo& file : scanner.Installed.CollectFiles()) {
     if (!IsNativeKind(file.PlugClass) && file.ScanFlags & (ScanFlag::Verified | ScanFlag::Failed)) return;
   }
-  std::cerr << "Scanning for plug-ins. This can take a minute, but only the first time: later, \"meshlo-host plugins "
-               "--scan\" finds new ones."
-            << std::endl;
+  std::cerr << "Scanning for plug-ins. This can take a minute, but only the first time: later, \""
+            << program_invocation_name << " plugins --scan\" finds new ones." << std::endl;
   scanner.Scan(ScanOption::InThisProgram | ScanOption::Verify | ScanOption::Store);
 }
 

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <csignal>
 #include <cstdlib>
 #include <exception>
@@ -70,7 +71,8 @@ int main(int count, char** arguments) {
   try {
     options = ParseOptions(words);
   } catch (const std::exception& error) {
-    std::cerr << "meshlo-host: " << error.what() << " For a list of all options, use \"meshlo-host --help\".\n";
+    std::cerr << "meshlo-host: " << error.what() << " For a list of all options, use \"" << program_invocation_name
+              << " --help\".\n";
     return 1;
   }
   // A closed pipe must not end the program and lose work. A list may end when its reader does.

@@ -368,7 +368,7 @@ TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
   }
   EXPECT_THAT(RunHost(render + "Crash").Output, HasSubstr("There is no plug-in \"Crash\""));
   std::filesystem::remove(place / "Delay.so");
-  EXPECT_THAT(RunHost(render + "'The Delay'").Output, HasSubstr("plugins --scan\""));
+  EXPECT_THAT(RunHost(render + "'The Delay'").Output, HasSubstr("\"" + BinDir() + "/meshlo-host plugins --scan\""));
 }
 
 TEST_F(HostProgramTest, ReportsOptionsWithoutEffect) {
