@@ -37,6 +37,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int Rate = 44100;
+constexpr int Block = 512;  // frames
 constexpr TPoint FirstSize{1100, 760};  // the size of a new project's window, at 96 pixels per inch
 
 /// Starts and ends the libraries for the host's own menus and dialogs.
@@ -156,7 +157,7 @@ void RunEditor(Options options, Keeper& keeper, std::vector<std::string>& messag
   }
   if (interactive && !WantsNoScreen()) ScanPluginsOnce();
   Session session(options, Application->Handle());
-  session.Start(Rate, options.Block, false);
+  session.Start(Rate, Block, false);
   const TPoint defaultSize = EditorWindow::EditorSize(session.Plug());
   const bool isUnsavedWork = interactive && OfferUnsavedWork(options);
   BuildProject(session, options, interactive, messages);
@@ -166,7 +167,7 @@ void RunEditor(Options options, Keeper& keeper, std::vector<std::string>& messag
   }
   WindowServices services(session, size, interactive);
   if (!interactive) {
-    const Playback playback(session, options.Block);
+    const Playback playback(session, Block);
     ReplaceFile(ToUtf16(options.Picture), TakePicture(services.Window()), NameMatch::Exact);
     if (options.Project.empty()) session.SaveState(session.State());
     return;
@@ -174,7 +175,7 @@ void RunEditor(Options options, Keeper& keeper, std::vector<std::string>& messag
   Project project(session, services.Window(), keeper);
   const bool isNewWork = !isUnsavedWork && IsUnsaved(options);
   if (isNewWork) project.KeepCopy();  // before the first block, in which a plug-in may crash
-  Playback playback(session, options.Block);
+  Playback playback(session, Block);
   if (!isNewWork) {
     playback.AwaitFirstBlock();  // Some plug-ins change their state with the first block after it was loaded.
     if (isUnsavedWork) {

@@ -102,7 +102,7 @@ TEST_F(HostProgramTest, RendersWholeBlocksOfOneSize) {
   Write(u"in.wav", Wav(state::Numbers(1.0f, -1.0f) + state::Zeros(8 * 8191)));
   const std::string render =
       "render --add /usr/lib/vst/ZamVerb-vst.so --in " + File(u"in.wav") + " --out " + File(u"out.wav");
-  ASSERT_EQ(RunHost(render + " --block 64").Code, 0);
+  ASSERT_EQ(RunHost(render).Code, 0);
   std::vector<float> whole = ReadAudio(u"out.wav");
   whole.resize(2 * 8000);
   ASSERT_EQ(RunHost(render + " --frames 8000 --param 4000=0@1234").Code, 0);
