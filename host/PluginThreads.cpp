@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <map>
 #include <thread>
 #include <utility>
 
@@ -18,13 +19,21 @@ constexpr auto MaxPoll = 10ms;    // a thread that runs longer than this has fou
 constexpr auto MaxWait = 60s;
 constexpr std::int64_t MinFileSize = 1024;  // bytes; waking a thread through a pipe reads less
 
-/// Returns whether the thread sleeps. A thread that waits for a free processor does not count as sleeping.
-bool Sleeps(const std::string& thread) {
+/// Returns 'S' if the thread sleeps, and 'D' if it waits for a disk.
+char StateOf(const std::string& thread) {
   std::ifstream file("/proc/self/task/" + thread + "/stat");
   std::string status;
   std::getline(file, status);
   const std::size_t name = status.rfind(") ");  // the name may contain any characters
-  return name == std::string::npos || status[name + 2] == 'S';
+  return name == std::string::npos ? 'S' : status[name + 2];
+}
+
+/// Returns how long the thread has run. The time in which it waited for a free processor does not count.
+std::chrono::nanoseconds RunTimeOf(const std::string& thread) {
+  std::ifstream file("/proc/self/task/" + thread + "/schedstat");
+  std::int64_t time = 0;
+  file >> time;
+  return std::chrono::nanoseconds(time);
 }
 
 std::int64_t BytesReadBy(const char* task) {
@@ -49,13 +58,18 @@ std::set<std::string> PluginThreads::Running() {
 std::int64_t PluginThreads::BytesRead() { return BytesReadBy("self") - BytesReadBy("thread-self"); }
 
 void PluginThreads::WaitUntilIdle() {
+  std::map<std::string, std::chrono::nanoseconds> lastSleeps;  // the run time of each thread when it last slept
   const auto start = std::chrono::steady_clock::now();
-  for (auto lastSleep = start, lastWork = start; lastWork - start < MaxWait;) {
+  for (auto lastWork = start; lastWork - start < MaxWait;) {
     std::this_thread::sleep_for(2ms);
     const auto now = std::chrono::steady_clock::now();
-    const auto works = [this](const std::string& thread) { return !knownThreads_.contains(thread) && !Sleeps(thread); };
-    if (std::ranges::none_of(Running(), works)) lastSleep = now;
-    if (now - lastSleep > MaxPoll) lastWork = now;
+    for (const std::string& thread : Running()) {
+      if (knownThreads_.contains(thread)) continue;
+      const auto time = RunTimeOf(thread);
+      const char state = StateOf(thread);
+      if (state == 'S') lastSleeps[thread] = time;
+      if (state == 'D' || time - lastSleeps[thread] > MaxPoll) lastWork = now;
+    }
     if (now - lastWork > MaxPause) return;
   }
   knownThreads_ = Running();  // ignored from now on, because they may never end
