@@ -284,9 +284,10 @@ void TVST3Plugin::SelectProgramParam(int program, int frameOffset) {
 }
 
 void TVST3Plugin::SetPitchBend(int cents) {
-  constexpr double range = 200;
+  constexpr int range = 200;
+  const double position = (std::clamp(cents, -range, range) + range) / (2.0 * range);
   ParamID id = 0;
-  if (MidiParam(0, 0, kPitchBend, id)) QueueParamChange(id, 0, (cents + range) / (range * 2));
+  if (MidiParam(0, 0, kPitchBend, id)) QueueParamChange(id, 0, position);
 }
 
 }  // namespace meshlo

@@ -157,6 +157,18 @@ TEST_F(Vst3Host, ReadsTheMidiMappingInAdvance) {
   EXPECT_TRUE(probe_->Changes.empty());
 }
 
+TEST_F(Vst3Host, ClampsPitchBendToTheRangeOfTheWheel) {
+  probe_->BendController = vst3::kPitchBend;
+  probe_->Handler->restartComponent(vst3::kMidiCCAssignmentChanged);
+  plugin_->Idle();
+  for (const int cents : {100, 1200, -1200}) {
+    plugin_->SetPitchBend(cents);
+    Process();
+  }
+  EXPECT_THAT(probe_->Changes,
+              ElementsAre(Pair(Vst3Probe::Bend, 0.75), Pair(Vst3Probe::Bend, 1.0), Pair(Vst3Probe::Bend, 0.0)));
+}
+
 TEST_F(Vst3Host, KeepsTheOrderOfNotesAndPedalsInABlock) {
   constexpr std::uint32_t up = 0x0040B0, down = 0x7F40B0, end = 0x403C80;
   probe_->LevelController = 64;
