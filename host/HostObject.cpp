@@ -71,8 +71,8 @@ std::string RemoveControlCharacters(const std::string& text) {
   return ToUtf8(plain);
 }
 
-/// Returns whether a message reports a problem. Other messages come from a hosted plug-in and start with its
-/// name, and names of calls, for example "SetCurrentPreset(2)".
+/// Returns whether a message reports a problem. Two kinds do not: texts of hosted plug-ins, which follow the plug-in's
+/// name and "says:", and names of calls, such as "SetCurrentPreset(2)", which contain no space.
 bool IsProblem(std::string_view text) {
   return text.find(' ') != std::string_view::npos && text.find(" says: ") == std::string_view::npos;
 }

@@ -163,7 +163,8 @@ bool Project::Save() {
   while (true) {
     try {
       const std::vector<std::byte> state = session_.State();
-      keeper_.Keep(session_.File.Path, state);  // a slow disk may hang
+      // The keeper receives the state first. If the disk then hangs and the user ends the editor, no work is lost.
+      keeper_.Keep(session_.File.Path, state);
       session_.SaveState(state);
       keeper_.Keep(session_.File.Path, {});
       copied_ = Clock::now();

@@ -45,7 +45,7 @@ class Project {
   Keeper& keeper_;
   Owned<TTimer> timer_;
   Clock::time_point copied_ = Clock::now();  // when the latest copy was known to be complete
-  Clock::duration copyTime_{};               // how long that took
+  Clock::duration copyTime_{};               // how long it took to make and send the latest copy
   bool hasEnded_ = false;
 };
 

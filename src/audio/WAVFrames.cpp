@@ -92,7 +92,8 @@ TWAVFormat ReadWAVFormat(Bytes data) {
 
 std::int64_t WAVDataSize(std::int64_t stated, std::int64_t longSize, std::uint32_t formSize, std::int64_t start) {
   if (stated == SizeElsewhere) return longSize > 0 ? longSize : INT64_MAX;
-  // Sizes that end the file before its first frame are those with which an interrupted recording began.
+  // Recorders write the sizes when they stop. After an interruption, the data size is still 0, and the size of the file
+  // is unknown or that of the header alone. Otherwise the data is really empty, and other chunks follow.
   const bool isInterrupted = stated == 0 && (formSize == SizeElsewhere || std::int64_t{formSize} + 8 <= start);
   return isInterrupted ? INT64_MAX : stated;
 }

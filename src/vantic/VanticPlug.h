@@ -335,7 +335,7 @@ enum : std::int64_t {
   ForwardKey = 65,        // key * 65536 + shift state, value; returns non-zero if used
   Request66 = 66,         // index, value
   PluginOption = 67,      // 0, flag
-  GetFolderWide = 68,     // index; returns a UTF-16 text
+  GetFolderWide = 68,     // index; returns a UTF-16 string
   PluginMenuLayout = 69,  // returns a PluginMenuLayout
   Request70 = 70,         // index, text
   PathManager = 71,       // returns the path manager
