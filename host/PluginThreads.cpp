@@ -19,13 +19,13 @@ constexpr auto MaxPoll = 10ms;    // a thread that runs longer than this has fou
 constexpr auto MaxWait = 60s;
 constexpr std::int64_t MinFileSize = 1024;  // bytes; waking a thread through a pipe reads less
 
-/// Returns 'S' if the thread sleeps, and 'D' if it waits for a disk.
-char StateOf(const std::string& thread) {
+/// Returns whether the thread sleeps. A thread that waits for a disk or a free processor does not count as sleeping.
+bool Sleeps(const std::string& thread) {
   std::ifstream file("/proc/self/task/" + thread + "/stat");
   std::string status;
   std::getline(file, status);
   const std::size_t name = status.rfind(") ");  // the name may contain any characters
-  return name == std::string::npos ? 'S' : status[name + 2];
+  return name == std::string::npos || status[name + 2] == 'S';
 }
 
 /// Returns how long the thread has run. The time in which it waited for a free processor does not count.
@@ -58,19 +58,29 @@ std::set<std::string> PluginThreads::Running() {
 std::int64_t PluginThreads::BytesRead() { return BytesReadBy("self") - BytesReadBy("thread-self"); }
 
 void PluginThreads::WaitUntilIdle() {
-  std::map<std::string, std::chrono::nanoseconds> lastSleeps;  // the run time of each thread when it last slept
-  const auto start = std::chrono::steady_clock::now();
-  for (auto lastWork = start; lastWork - start < MaxWait;) {
+  using Clock = std::chrono::steady_clock;
+  struct Sleep {
+    Clock::time_point Time;
+    std::chrono::nanoseconds RunTime{};  // how long the thread had run by then
+  };
+  std::map<std::string, Sleep> lastSleeps;  // by thread
+  const auto start = Clock::now();
+  auto lastWork = start;
+  for (auto now = start; now - start < MaxWait;) {
     std::this_thread::sleep_for(2ms);
-    const auto now = std::chrono::steady_clock::now();
+    now = Clock::now();
+    auto earliestSleep = now;
     for (const std::string& thread : Running()) {
       if (knownThreads_.contains(thread)) continue;
-      const auto time = RunTimeOf(thread);
-      const char state = StateOf(thread);
-      if (state == 'S') lastSleeps[thread] = time;
-      if (state == 'D' || time - lastSleeps[thread] > MaxPoll) lastWork = now;
+      Sleep& last = lastSleeps[thread];
+      const auto runTime = RunTimeOf(thread);
+      if (Sleeps(thread)) last = {now, runTime};
+      if (runTime - last.RunTime > MaxPoll) lastWork = now;
+      earliestSleep = std::min(earliestSleep, last.Time);
     }
-    if (now - lastWork > MaxPause) return;
+    // A thread that is still awake after the pause may have found work, but no free processor. The threads need not
+    // sleep at the same time: if there are many, one of them is always awake.
+    if (earliestSleep - lastWork > MaxPause) return;
   }
   knownThreads_ = Running();  // ignored from now on, because they may never end
   std::cerr << "A plug-in is still loading in the background. Its sound may be missing." << std::endl;
