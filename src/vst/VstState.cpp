@@ -149,11 +149,14 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   return taken;
 }
 
+/// Sets a chunk and restarts the plug-in. Some plug-ins apply parts of a chunk only when they are activated.
 void TVSTPlugin::RestoreChunk(std::vector<std::byte> chunk, bool asProgram) {
   const auto size = static_cast<std::intptr_t>(chunk.size());
   chunk.resize(chunk.size() + TVst2State::ChunkRoom);  // some plug-ins read it as a string, up to a terminating zero
   Dispatch(effSetChunk, asProgram, size, chunk.data());
   hasChunk_ = true;
+  const ProcessingPause pause(*this);
+  Reset();
 }
 
 /// Loads a bank that replaces all settings. If each program must be selected to read the names, the bank is loaded a

@@ -319,6 +319,17 @@ TEST_F(Vst2, RestoresAProgramWhenItIsLeft) {
   EXPECT_EQ(plugin->GetParamValue(0), 0.5f);
 }
 
+/// Some plug-ins apply parts of a chunk only when they are activated.
+TEST_F(Vst2, ActivatesAPluginAgainAfterRestoringItsChunk) {
+  probe_->Chunks = true;
+  const auto plugin = Make();
+  const std::vector<std::byte> state = Save(*plugin);
+  probe_->Calls.clear();
+  Load(*plugin, state);
+  const auto chunk = std::ranges::find(probe_->Calls, "24 0 3 abc");
+  EXPECT_NE(std::find(chunk, probe_->Calls.end(), "12 0 1"), probe_->Calls.end());
+}
+
 TEST_F(Vst2, SavesAndLoadsBanks) {
   const auto plugin = Make();
   plugin->UseOwnPrograms(true);
