@@ -18,12 +18,15 @@
 
 namespace meshlo {
 
-/// The state of a program when it was selected: its chunk, or its parameter values.
+/// The parameter values of a program when it was selected.
+///
+/// They are used even if the plug-in has program chunks. Such a chunk may contain the other programs, too. Some
+/// plug-ins return the previous program's chunk until they have processed audio, and others ignore program changes for
+/// two seconds after a chunk was set.
 struct TProgramState {
   int Program = -1;
   String Name;
   String Folder;  // shown before the name
-  std::vector<std::byte> Chunk;
   std::vector<float> Values;
 
   bool IsValid() const { return Program >= 0; }
@@ -31,9 +34,9 @@ struct TProgramState {
 
 /// Hosts one VST 2 plug-in.
 ///
-/// The state of a program is stored when the program is selected, and restored before another one is selected, so that
-/// edits do not change the plug-in's programs. Some older states request the plug-in's own programs instead. Edits then
-/// remain in them, and parameter values are saved for all programs, not only for the current one.
+/// The parameter values of a program are stored when it is selected, and restored before another one is selected, so
+/// that edits do not change the plug-in's programs. Some older states request the plug-in's own programs instead. Edits
+/// then remain in them, and parameter values are saved for all programs, not only for the current one.
 class TVSTPlugin final : public TBaseAudioPlugin {
  public:
   TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings);

@@ -207,12 +207,7 @@ std::vector<std::byte> TVSTPlugin::GetChunk(bool asProgram) {
 TProgramState TVSTPlugin::CaptureProgramState() {
   TProgramState state;
   if (!effect_) return state;
-  if (HasFlag(effFlagsProgramChunks)) {
-    state.Chunk = GetChunk(true);
-  } else {
-    for (int i = 0; i < CountParams(); ++i) state.Values.push_back(GetParamValue(i));
-  }
-  if (state.Chunk.empty() && state.Values.empty()) return state;
+  for (int i = 0; i < CountParams(); ++i) state.Values.push_back(GetParamValue(i));
   state.Program = GetCurrentProgram();
   state.Name = ReadProgramName(state.Program);
   return state;
@@ -220,15 +215,11 @@ TProgramState TVSTPlugin::CaptureProgramState() {
 
 void TVSTPlugin::ApplyProgramState(const TProgramState& state) {
   if (!effect_ || !state.IsValid()) return;
-  if (HasFlag(effFlagsProgramChunks)) {
-    RestoreChunk(state.Chunk, true);
-  } else {
-    SetChangedValues(state.Values);
-  }
+  SetChangedValues(state.Values);
   WriteProgramName(GetCurrentProgram(), state.Name, true);
 }
 
-/// Stores nothing if there is no other program to select, because a large state would occupy memory twice.
+/// Stores nothing if there is no other program to select.
 void TVSTPlugin::StoreCurrentProgram() {
   const bool isNeeded = !ownPrograms_ && effect_ && effect_->numPrograms > 1;
   currentProgram_ = isNeeded ? CaptureProgramState() : TProgramState();

@@ -319,6 +319,17 @@ TEST_F(Vst2, RestoresAProgramWhenItIsLeft) {
   EXPECT_EQ(plugin->GetParamValue(0), 0.5f);
 }
 
+TEST_F(Vst2, RestoresOnlyTheValuesOfAProgramWithAChunk) {
+  probe_->Chunks = true;
+  const auto plugin = Make();
+  plugin->SetParamValue(0, 0.5f, false, false);
+  probe_->Chunk = "new";
+  plugin->SetCurrentProgram(1);
+  EXPECT_EQ(probe_->Chunk, "new");
+  plugin->SetCurrentProgram(0);
+  EXPECT_EQ(plugin->GetParamValue(0), 0);
+}
+
 /// Some plug-ins apply parts of a chunk only when they are activated.
 TEST_F(Vst2, ActivatesAPluginAgainAfterRestoringItsChunk) {
   probe_->Chunks = true;
