@@ -1,10 +1,13 @@
 #include "survey/PluginCheck.h"
 
+#include <array>
 #include <cmath>
 
 #include "bindings/CocoaBridge.h"
+#include "host/PluginThreads.h"
 #include "hosting/PluginKinds.h"
 #include "modules/NativeHost.h"
+#include "runtime/FunctionRef.h"
 #include "support/HomeFolder.h"
 #include "support/RunProgram.h"
 #include "support/WavSamples.h"
@@ -47,7 +50,9 @@ class Instance {
     } else {
       plugin_ = std::make_unique<TVSTPlugin>(&host_, record, settings);
     }
-    if (plugin_ && plugin_->Valid) plugin_->SetActive(true);
+    if (!plugin_ || !plugin_->Valid) return;
+    plugin_->SetActive(true);
+    plugin_->SetPlaying(true);  // some plug-ins behave unpredictably while the song position stands still
   }
 
   bool IsValid() const { return plugin_ && plugin_->Valid && host_.Failures.empty(); }
@@ -68,6 +73,8 @@ class Instance {
     plugin_->SaveRestoreState(state, false);
   }
 
+  /// Renders without a note, until parameter changes have faded in.
+  void FadeIn() { Render(Noise(Frames * 2 * Blocks)); }
   /// Returns the plug-in's output for noise and one note.
   Sound Render() {
     plugin_->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
@@ -99,7 +106,11 @@ class Instance {
     for (std::size_t start = 0; start < source.size(); start += Frames * 2) {
       for (Sound& input : inputs) std::copy_n(&source[start], Frames * 2, input.data());
       plugin_->Process(in.data(), out.data(), Frames);
-      if constexpr (IsWrapped) plugin_->FinishBlock();
+      if constexpr (IsWrapped) {
+        plugin_->FinishBlock();
+      } else {
+        plugin_->SetSongPosition(plugin_->SongPosition + Frames, false);
+      }
       Cocoa.QNApplicationProcessMessages(nullptr);  // some plug-ins need their timers and messages
       if (!outputs.empty()) sound.insert(sound.end(), outputs[0].begin(), outputs[0].end());
     }
@@ -122,20 +133,28 @@ double Difference(const Sound& a, const Sound& b) {
   return std::sqrt(difference / power);
 }
 
-/// `again` is the output of a second restored instance. Plug-ins with noise or random delays sound different each time,
-/// so the difference between the two restored instances is tolerated.
-std::string Compare(const Sound& original, const Sound& restored, const Sound& again) {
-  for (const float value : restored) {
-    if (!std::isfinite(value)) return "renders NaN or infinity";
+/// `play` returns the outputs of the original and of two restored instances. Plug-ins with noise or random phases sound
+/// different each time, so the difference between the two restored instances is tolerated. It varies, too, so random
+/// plug-ins play several times.
+std::string Compare(FunctionRef<std::array<Sound, 3>()> play) {
+  constexpr int attempts = 5;
+  double difference = HUGE_VAL, noise = 0;
+  for (int i = 0; i < attempts && (i == 0 || noise > SameSound); ++i) {
+    const auto [original, restored, again] = play();
+    for (const float value : restored) {
+      if (!std::isfinite(value)) return "renders NaN or infinity";
+    }
+    difference = std::min(difference, Difference(original, restored));
+    noise = std::max(noise, Difference(restored, again));
+    if (difference <= SameSound + 2 * noise) return {};
   }
-  const double difference = Difference(original, restored);
-  if (difference <= SameSound + 2 * Difference(restored, again)) return {};
   return "sounds different once restored, by " + std::to_string(difference);
 }
 
 template <class Plugin>
 std::string CheckInstances(std::int32_t kind, const String& path, const std::vector<bool>& isSetting) {
   constexpr bool isWrapped = Instance<Plugin>::IsWrapped;
+  host::PluginThreads threads;
   Instance<Plugin> first(kind, path), second(kind, path), third(kind, path);
   if (!first.IsValid()) return "does not load: " + first.Failure();
   if (first->ProgramCount > 2) first->SetCurrentProgram(2);
@@ -147,6 +166,7 @@ std::string CheckInstances(std::int32_t kind, const String& path, const std::vec
   const std::vector<std::byte> state = first.Save();
   second.Load(state);
   third.Load(state);
+  threads.HaveLoaded();  // some plug-ins restore their state in threads of their own
   // A VST 3 plug-in may not report the values of its programs, so only those that were set above are compared. The
   // plug-in may round them.
   const int step = FamilyOf(kind) == PluginKind::Vst3Effect ? changedStep : 1;
@@ -157,12 +177,13 @@ std::string CheckInstances(std::int32_t kind, const String& path, const std::vec
              std::to_string(second->GetParamValue(i)) + ", not " + std::to_string(first->GetParamValue(i));
     }
   }
-  for (auto* instance : {&first, &second, &third}) instance->Render();  // until parameter changes have faded in
-  const Sound original = first.Render(), restored = second.Render(), again = third.Render();
+  for (auto* instance : {&first, &second, &third}) instance->FadeIn();
+  threads.HaveLoaded();
+  const std::string problem = Compare([&] { return std::array{first.Render(), second.Render(), third.Render()}; });
   for (auto* instance : {&first, &second, &third}) {
     if (!instance->IsValid()) return "fails: " + instance->Failure();
   }
-  return Compare(original, restored, again);
+  return problem;
 }
 
 std::string CheckInHostProgram(const TemporaryFolder& folder, const std::string& path) {
@@ -184,9 +205,9 @@ std::string CheckInHostProgram(const TemporaryFolder& folder, const std::string&
   };
   const Sound original = render("--add " + Quoted(path), u"1.wav");
   ::rename(file(u"saved").c_str(), file(u"state").c_str());
-  const Sound restored = render("--state " + Quoted(file(u"state")), u"2.wav"),
-              again = render("--state " + Quoted(file(u"state")), u"3.wav");
-  return problem.empty() ? Compare(original, restored, again) : problem;
+  const auto restore = [&] { return render("--state " + Quoted(file(u"state")), u"2.wav"); };
+  const std::string difference = Compare([&] { return std::array{original, restore(), restore()}; });
+  return problem.empty() ? difference : problem;
 }
 
 }  // namespace

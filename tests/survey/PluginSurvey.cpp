@@ -28,8 +28,20 @@ constexpr char Help[] =
 
 constexpr const char* LevelNames[] = {"format", "wrapper", "program"};
 
-/// Their output depends on what they played before, in every host.
-constexpr const char* KnownToFail[] = {"/MaPitchshift", "/PingPongPan", "/ZamGrains"};
+/// Plug-ins that do not restore their sound in any host.
+constexpr struct {
+  const char* Path;
+  const char* Levels;
+} KnownToFail[] = {
+    // Saves the position of its filter, which depends on what it has played.
+    {"/Wolpertinger", "program"},
+    // Silent at first, but plays as soon as any state is restored.
+    {"/libAllRADecoder", "format wrapper program"},
+    // Saves changes only after it has processed more audio.
+    {"/js80p.so", "format wrapper"},
+    // Reads memory that it has not initialized.
+    {"/Roth-Air.so", "wrapper"},
+};
 
 struct Case {
   Level HostedAs;
@@ -55,8 +67,10 @@ std::vector<std::string> InstalledPlugins(const std::vector<std::string>& parts)
 }
 
 bool IsKnownToFail(const Case& test) {
-  const auto isIn = [&](const char* name) { return test.Path.find(name) != std::string::npos; };
-  return test.HostedAs == Level::Format && std::ranges::any_of(KnownToFail, isIn);
+  const char* const level = LevelNames[static_cast<int>(test.HostedAs)];
+  return std::ranges::any_of(KnownToFail, [&](const auto& known) {
+    return test.Path.find(known.Path) != std::string::npos && std::strstr(known.Levels, level);
+  });
 }
 
 void Run(Case& test, const std::string& program) {
