@@ -197,6 +197,10 @@ void Pixels::ShowAgain() {
   PaintNow();
 }
 
+void Pixels::ShowStored() {
+  if (store_ && window_.Native().isVisible()) store_->flush(QRect(QPoint(), store_->size()));
+}
+
 void Pixels::Scroll(const View& view, const QRect& rect, const QPoint& distance, bool invalidateUncovered) {
   if (distance.isNull()) return;
   const Item* item = ItemOf(view);

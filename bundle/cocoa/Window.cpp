@@ -126,6 +126,10 @@ void Window::UpdateNative() {
     // The window may open under a mouse that does not move, and a cursor can be set only once the window is visible.
     if (visible) native_->setCursor(CurrentCursor());
     if (level_ == WindowLevel::Menu) GrabForMenu();
+    // Do not wait for the window system to report what a closed menu has uncovered: the chosen command may take long.
+    if (level_ == WindowLevel::Menu && !visible) {
+      for (Window* window : Windows()) window->pixels_.ShowStored();
+    }
     if (visible) KeepToolsInFront();
   }
 }

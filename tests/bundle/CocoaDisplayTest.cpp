@@ -56,6 +56,21 @@ TEST_F(CocoaDisplay, KeepsFloatingWindowsInFrontOfTheMainWindow) {
       << "some window managers hide utility windows while another program is active";
 }
 
+/// The program may be busy with the chosen command, such as loading a plug-in, before it handles further events.
+TEST_F(CocoaDisplay, ShowsTheWindowUnderAClosedMenuImmediately) {
+  TestWindow window(app_, {100, 100, 300, 200}), menu(app_, {150, 120, 250, 180});
+  ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
+  ObjectSetPropInt(menu.Window, WindowProp::BackgroundColor, 0x00FF00);
+  ObjectSetPropInt(menu.Window, WindowProp::Level, WindowLevel::Menu);
+  window.Show();
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(200, 150) == 0xFF0000; }));
+  menu.Show();
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(200, 150) == 0x00FF00; }));
+  menu.Show(false);
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_EQ(ScreenPixel(200, 150), 0xFF0000u);
+}
+
 TEST_F(CocoaDisplay, RecognizesDoubleClicksByTimeAndPosition) {
   TestWindow window(app_, {100, 100, 300, 200});
   ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
