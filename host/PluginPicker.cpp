@@ -8,7 +8,8 @@
 namespace meshlo::host {
 
 void PluginPicker::Show(bool effects, bool generators) {
-  if (IsQuickMenuActive()) return;
+  // A closed menu stays active until the keys that were typed ahead have been handled. They may open the next picker.
+  if (IsQuickMenuActive() && !ActiveQuickMenu->Windows().empty()) return;
   TInstalledPluginList& database = PluginScanner()->Installed;
   if (database.Plugins().empty()) database.LoadExisting();
   TStringList lines;
@@ -25,13 +26,16 @@ void PluginPicker::Show(bool effects, bool generators) {
   names_.clear();
   for (const auto& [line, object] : lines) names_.push_back(ToUtf8(line.substr(line.find(u'/') + 1)));
   menu_.reset(New<TQuickPopupMenu>(nullptr));
-  AddQuickMenuItemsFromStrings(menu_->Items(), lines, TMenuPathStyle::SubMenus, 0, On<&PluginPicker::Picked>(this));
+  AddQuickMenuItemsFromStrings(menu_->Items(), lines, TMenuPathStyle::SubMenus, 0, {});
+  menu_->OnCloseMenu = On<&PluginPicker::MenuClosed>(this);
   const TPoint at = GetCursorPos();
   menu_->Popup(at.X, at.Y);
 }
 
-void PluginPicker::Picked(TObject* item) {
-  OnPick(names_[static_cast<std::size_t>(static_cast<TMenuItem*>(item)->Tag)]);
+/// Reports the choice. A click handler of the item would be called too late: after keys that were typed ahead, such as
+/// Ctrl+S.
+void PluginPicker::MenuClosed(TObject*) {
+  if (const TMenuItem* const item = menu_->ChosenItem()) OnPick(names_[static_cast<std::size_t>(item->Tag)]);
 }
 
 }  // namespace meshlo::host

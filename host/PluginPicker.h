@@ -16,7 +16,7 @@ class PluginPicker {
   void Show(bool effects, bool generators);
 
  private:
-  void Picked(TObject* item);
+  void MenuClosed(TObject*);
 
   Owned<TQuickPopupMenu> menu_;
   std::vector<std::string> names_;  // index: the tag of the menu item

@@ -62,6 +62,9 @@ class TQuickPopupMenu : public TPopupMenu {
   TPoint DragHotSpot;       // position of the pointer in DragImage
   TDragResult DoDragDrop(TDropFileSource& source);
 
+  /// Returns the chosen item while OnCloseMenu is called, or nullptr if the menu was closed without a choice.
+  const TMenuItem* ChosenItem() const { return chosen_; }
+
   // The open menu
   /// Returns the item whose sub-items the first window shows, or nullptr while the menu is closed.
   TMenuItem* RootItem() const { return rootItem_; }
