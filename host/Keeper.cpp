@@ -99,6 +99,7 @@ class Watch {
   bool Read();
   void Take(const Message& message, const std::byte* data);
   void Save();
+  void TidyUp();
   int Conclude(int status);
   std::string Reason(int status) const;
 
@@ -106,9 +107,10 @@ class Watch {
   pollfd pipe_;
   std::vector<std::byte> read_;  // the beginning of a message
   MessageKind stage_ = MessageKind::Alive;
-  std::string project_, unsaved_;  // the project's file, and the latest file with its unsaved work
-  std::vector<std::byte> state_;   // the unsaved work; empty if there is none
-  std::time_t changed_ = 0;        // when the unsaved work last changed
+  std::string project_;           // the project's file
+  std::string opened_, written_;  // files with its unsaved work: the one that the user opened, and the latest one
+  std::vector<std::byte> state_;  // the unsaved work; empty if there is none
+  std::time_t changed_ = 0;       // when the unsaved work last changed
   Keeper::Duration missing_{}, pause_{}, silence_{};
   bool isExitRequested_ = false, isKilled_ = false, isWritten_ = false;
   std::string error_;  // why the unsaved work could not be written
@@ -182,9 +184,12 @@ void Watch::Take(const Message& message, const std::byte* data) {
     const std::span state(data + text.size(), message.StateSize);
     project_ = text;
     if (state.empty()) {
-      // The user may have saved the project in this very file.
-      if (!IsSameFile(unsaved_, project_)) MoveToTrash(ToUtf16(unsaved_));
-      unsaved_.clear();
+      for (std::string* const file : {&opened_, &written_}) {
+        if (file->empty()) continue;  // Do not access the project's folder without need, because it may not respond.
+        // The user may have saved the project in this very file.
+        if (!IsSameFile(*file, project_)) MoveToTrash(ToUtf16(*file));
+        file->clear();
+      }
     }
     if (StateWithoutViews(state) != StateWithoutViews(state_)) {  // moving a view does not count as a change
       state_.assign(state.begin(), state.end());
@@ -194,7 +199,7 @@ void Watch::Take(const Message& message, const std::byte* data) {
     missing_ = {};
     if (isExitRequested_) Save();
   } else if (message.Kind == MessageKind::Opened) {
-    unsaved_ = text;
+    opened_ = text;
     changed_ = FileDateTime(ToUtf16(text));
     isWritten_ = true;
   } else if (message.Kind == MessageKind::Write) {
@@ -211,7 +216,7 @@ void Watch::Save() {
   if (state_.empty() || isWritten_) return;
   try {
     const std::string file = WriteUnsavedWork(project_, state_, changed_);
-    MoveToTrash(ToUtf16(std::exchange(unsaved_, file)));
+    MoveToTrash(ToUtf16(std::exchange(written_, file)));
     isWritten_ = true;
   } catch (const std::exception& error) {
     error_ = error.what();
@@ -227,8 +232,17 @@ std::string Watch::Reason(int status) const {
   return "The editor closed unexpectedly ("s + ::strsignal(WTERMSIG(status)) + ").";
 }
 
+/// Moves the unsaved work next to the project, and the version that the user opened to the trash. Called last, because
+/// the project's folder may be on a network that does not respond.
+void Watch::TidyUp() {
+  if (written_.empty()) return;
+  written_ = MoveNextToProject(project_, written_);
+  MoveToTrash(ToUtf16(std::exchange(opened_, {})));
+}
+
 int Watch::Conclude(int status) {
   Save();
+  TidyUp();
   const int signal = WIFSIGNALED(status) ? WTERMSIG(status) : 0;
   // These signals end the editor only before it calls HandleExitRequests, when there is no work yet.
   if (signal == SIGINT || signal == SIGTERM || signal == SIGHUP) {
@@ -239,13 +253,14 @@ int Watch::Conclude(int status) {
   std::string text;
   const auto report = [&text](const std::string& sentence) { text += (text.empty() ? "" : " ") + sentence; };
   if (!isNormal) report(Reason(status));
-  if (!unsaved_.empty()) report("Your unsaved work is in \"" + unsaved_ + "\".");
-  if (unsaved_.starts_with(MemoryFolder)) {
+  const std::string& unsaved = written_.empty() ? opened_ : written_;
+  if (!unsaved.empty()) report("Your unsaved work is in \"" + unsaved + "\".");
+  if (unsaved.starts_with(MemoryFolder)) {
     report("That is in memory, because the disk is full. Make room and save the project before you log out.");
   }
   if (!error_.empty()) {
     report("Your latest work could not be saved. " + error_);
-  } else if (!isNormal && (!unsaved_.empty() || missing_ > 0s)) {
+  } else if (!isNormal && (!unsaved.empty() || missing_ > 0s)) {
     report("What you did in the last " + std::to_string(missing_ / 1s + 2) + " seconds may be missing.");
   } else if (!isNormal) {
     report("No work was lost.");

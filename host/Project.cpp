@@ -1,11 +1,8 @@
 #include "host/Project.h"
 
-#include <fcntl.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <cstdlib>
 #include <ctime>
 #include <optional>
@@ -50,20 +47,11 @@ std::string TimeText(std::time_t time) {
   return text;
 }
 
-/// Locks a file until the process ends or closes the handle that is returned. Returns nothing if another process has
-/// the lock, or if the file cannot be read. Where a disk has no locks, every attempt succeeds.
-std::optional<int> Lock(const std::string& path) {
-  const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  if (file >= 0 && (::flock(file, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK)) return file;
-  ::close(file);
-  return {};
-}
-
 }  // namespace
 
 bool OfferUnsavedWork(Options& options) {
   for (const auto& [time, unsaved] : FindUnsavedWork(options.Save)) {
-    const std::optional<int> lock = Lock(unsaved);
+    const std::optional<int> lock = LockFile(unsaved);
     if (!lock) continue;  // open in another window
     const std::time_t saved = FileDateTime(ToUtf16(options.Save));
     std::string text = "There is unsaved work from " + TimeText(time) + ", in \"" + FileName(unsaved) + "\". ";
@@ -140,7 +128,8 @@ void Project::End() {
   keeper_.BeginExit();
   if (KeepCopy()) return;
   const std::vector<std::byte> state = session_.UnsavedState();  // The first process was killed.
-  if (!state.empty()) WriteUnsavedWork(session_.File.Path, state, std::time(nullptr));
+  const std::string& project = session_.File.Path;
+  if (!state.empty()) MoveNextToProject(project, WriteUnsavedWork(project, state, std::time(nullptr)));
 }
 
 void Project::ShowName() {

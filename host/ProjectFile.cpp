@@ -1,6 +1,7 @@
 #include "host/ProjectFile.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -37,7 +38,30 @@ std::vector<std::string> UnsavedPaths(const fs::path& project, int number) {
   if (project.empty() || prefix.size() + project.filename().native().size() > MaxNameLength)
     return {home + "Unsaved" + end + ".state", MemoryFolder + ("Unsaved" + end + ".state")};
   const std::string name = project.stem().string() + "_unsaved" + end + project.extension().string();
+  if (folder / "" == home) return {home + name, MemoryFolder + prefix + name};
   return {folder / name, home + prefix + name, MemoryFolder + prefix + name};
+}
+
+/// Writes work to a file that does not exist yet: `first`, or one with a number. Returns its path, or throws an
+/// Exception.
+std::string WriteNewFile(const std::string& first, std::span<const std::byte> state, std::time_t changed) {
+  String path;
+  int file = -1;
+  // Creates the file first, so that two programs that exit at the same time never choose the same name.
+  do {
+    path = MakeUniqueFileName(ToUtf16(first));
+    file = ::open(ToUtf8(path).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+  } while (file < 0 && errno == EEXIST);
+  ::close(file);
+  try {
+    ReplaceFile(path, state, NameMatch::Exact);
+  } catch (const Exception&) {
+    DeleteFile(path);  // The disk is full.
+    throw;
+  }
+  const timespec times[] = {{changed, 0}, {changed, 0}};
+  ::utimensat(AT_FDCWD, ToUtf8(path).c_str(), times, 0);
+  return ToUtf8(path);
 }
 
 }  // namespace
@@ -68,38 +92,59 @@ void ProjectFile::Save(std::span<const std::byte> state) {
 }
 
 std::string WriteUnsavedWork(const std::string& project, std::span<const std::byte> state, std::time_t changed) {
+  std::vector<std::string> paths = UnsavedPaths(project, 1);
+  if (paths.size() > 2) std::swap(paths[0], paths[1]);  // the home folder comes first
   std::string error;
-  for (const std::string& first : UnsavedPaths(project, 1)) {
-    String path;
-    int file = -1;
-    // Creates the file first, so that two programs that exit at the same time never choose the same name.
-    do {
-      path = MakeUniqueFileName(ToUtf16(first));
-      file = ::open(ToUtf8(path).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-    } while (file < 0 && errno == EEXIST);
-    ::close(file);
+  for (const std::string& path : paths) {
     try {
-      ReplaceFile(path, state, NameMatch::Exact);
-      const timespec times[] = {{changed, 0}, {changed, 0}};
-      ::utimensat(AT_FDCWD, ToUtf8(path).c_str(), times, 0);
-      return ToUtf8(path);
+      return WriteNewFile(path, state, changed);
     } catch (const Exception& why) {
-      DeleteFile(path);  // The disk is full.
       error = why.what();
     }
   }
   throw Exception(error);
 }
 
+std::string MoveNextToProject(const std::string& project, const std::string& file) {
+  const std::string best = UnsavedPaths(project, 1).front();
+  if (fs::path(best).parent_path() == fs::path(file).parent_path()) return file;
+  try {
+    const std::string copy = WriteNewFile(best, ReadFile(ToUtf16(file)), FileDateTime(ToUtf16(file)));
+    if (const std::optional<int> lock = LockFile(file)) {
+      DeleteFile(ToUtf16(file));
+      ::close(*lock);
+    }
+    if (!HoldsData(file)) return copy;
+    DeleteFile(ToUtf16(copy));  // Another editor has opened the file, or it cannot be deleted.
+  } catch (const Exception&) {
+  }
+  return file;
+}
+
+std::optional<int> LockFile(const std::string& path) {
+  const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (file >= 0 && (::flock(file, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK)) return file;
+  ::close(file);
+  return {};
+}
+
 UnsavedFiles FindUnsavedWork(const std::string& project) {
   UnsavedFiles files;
-  for (int number = 1; number <= MaxUnsaved; ++number) {
-    for (const std::string& path : UnsavedPaths(project, number)) {
+  std::set<std::size_t> contents;
+  const std::size_t places = UnsavedPaths(project, 1).size();
+  for (std::size_t place = 0; place < places; ++place) {
+    for (int number = 1; number <= MaxUnsaved; ++number) {
+      const std::string path = UnsavedPaths(project, number)[place];
       struct stat info {};
       // Other users may create files and links in the memory folder, too.
       const bool isOwn =
           ::lstat(path.c_str(), &info) == 0 && (info.st_uid == ::getuid() || !path.starts_with(MemoryFolder));
-      if (isOwn && HoldsData(path)) files.emplace(info.st_mtime, path);
+      if (!isOwn || !HoldsData(path) || ::access(path.c_str(), R_OK) != 0) continue;
+      if (contents.insert(HashOf(path)).second) {
+        files.emplace(info.st_mtime, path);
+      } else {
+        MoveToTrash(ToUtf16(path));  // MoveNextToProject was interrupted before it could delete this file.
+      }
     }
   }
   return files;

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <ctime>
 #include <functional>
+#include <optional>
 #include <set>
 #include <span>
 #include <string>
@@ -38,16 +39,23 @@ struct ProjectFile {
   bool isOwnVersion_ = false;  // the file holds an earlier version of the same work
 };
 
-/// Writes unsaved work to a new file, and returns its path: "song_unsaved.state" next to the project, or otherwise
-/// "folder_song_unsaved.state" in the home folder or, if both disks are full, in memory. The file is "Unsaved.state" in
-/// one of these two places if the project was never saved, or if its name is very long.
-/// `changed`: when the work was last changed.
+/// Writes unsaved work to a new file, and returns its path: "folder_song_unsaved.state" in the home folder, or
+/// otherwise "song_unsaved.state" next to the project or, if both disks are full, the first name in memory. The
+/// project's folder comes second because it may be on a network that does not respond. The file is "Unsaved.state" in
+/// the home folder or in memory if the project was never saved, or if its name is very long. `changed`: when the work
+/// was last changed.
 std::string WriteUnsavedWork(const std::string& project, std::span<const std::byte> state, std::time_t changed);
+/// Moves a file with unsaved work next to the project if possible, and returns its path. May take forever if the
+/// project's folder does not respond.
+std::string MoveNextToProject(const std::string& project, const std::string& file);
 constexpr char MemoryFolder[] = "/dev/shm/";
 
 /// The times and paths of files with unsaved work, the latest first.
 using UnsavedFiles = std::set<std::pair<std::time_t, std::string>, std::greater<>>;
-/// Returns the files that earlier editors have left for a project.
+/// Returns the files that earlier editors have left for a project. Copies of the same work go to the trash.
 UnsavedFiles FindUnsavedWork(const std::string& project);
+/// Locks a file until the process ends or closes the handle that is returned. Returns nothing if another process has
+/// the lock, or if the file cannot be read. Where a disk has no locks, every attempt succeeds.
+std::optional<int> LockFile(const std::string& path);
 
 }  // namespace meshlo::host

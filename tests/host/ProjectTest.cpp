@@ -8,7 +8,9 @@
 #include <chrono>
 #include <csignal>
 #include <filesystem>
+#include <optional>
 #include <span>
+#include <thread>
 #include <tuple>
 #include <utility>
 
@@ -89,7 +91,7 @@ class UnsavedWorkTest : public meshlo::testing::ToolkitTest {
  public:
   /// Leaves unsaved work as after a crash. Returns its file.
   std::string Write(const std::string& project, const std::string& work, std::time_t changed = 0) {
-    return host::WriteUnsavedWork(project, std::as_bytes(std::span(work)), changed);
+    return host::MoveNextToProject(project, host::WriteUnsavedWork(project, std::as_bytes(std::span(work)), changed));
   }
   std::string Read(const std::string& path) {
     const std::vector<std::byte> bytes = ReadFile(ToUtf16(path));
@@ -182,6 +184,49 @@ TEST_F(UnsavedWorkTest, GoesElsewhereIfItsFolderCannotBeWritten) {
   EXPECT_EQ(Write(project, "work"), "/dev/shm/" + file);
   EXPECT_EQ(host::FindUnsavedWork(project).begin()->second, "/dev/shm/" + file);
   std::filesystem::remove("/dev/shm/" + file);
+}
+
+/// The project's folder may be on a network that does not respond, while the user restarts the machine.
+TEST_F(UnsavedWorkTest, IsInTheHomeFolderBeforeTheProjectsFolderIsUsed) {
+  const TemporaryFolder folder;
+  const std::string project = ToUtf8(folder.File(u"song.state")), final = ToUtf8(folder.File(u"song_unsaved.state"));
+  const std::string work = state::Version() + state::Global(1) + state::MainPorts() + state::End();
+  const std::string first = ToUtf8(Home.File(ToUtf16(folder.Path().filename().string() + "_song_unsaved.state")));
+  const pid_t program = ::fork();
+  if (program == 0) {
+    bool isFinal = true;
+    {
+      host::Keeper keeper;
+      keeper.Start([](const std::string&) {});
+      keeper.HandleExitRequests(-1);
+      keeper.Keep(project, std::as_bytes(std::span(work)));
+      ::kill(::getppid(), SIGTERM);
+      for (int i = 0; i < 1000 && !std::filesystem::exists(first); ++i) std::this_thread::sleep_for(10ms);
+      isFinal = std::filesystem::exists(final);
+    }
+    std::_Exit(isFinal);
+  }
+  int status = 0;
+  ::waitpid(program, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_TRUE(std::filesystem::exists(final));
+  EXPECT_FALSE(std::filesystem::exists(first));
+}
+
+TEST_F(UnsavedWorkTest, IsOfferedOnlyOnceIfItCannotBeMoved) {
+  const TemporaryFolder folder;
+  const std::string project = ToUtf8(folder.File(u"song.state"));
+  const std::string first = host::WriteUnsavedWork(project, std::as_bytes(std::span("work")), 1);
+  const std::optional<int> lock = host::LockFile(first);  // as by an editor that has opened the file
+  EXPECT_EQ(host::MoveNextToProject(project, first), first);
+  EXPECT_EQ(host::FindUnsavedWork(project), (host::UnsavedFiles{{1, first}}));
+  ::close(*lock);
+  const std::string final = ToUtf8(folder.File(u"song_unsaved.state"));
+  std::filesystem::copy(first, final);  // as if the machine had been switched off before the first file was deleted
+  const host::UnsavedFiles found = host::FindUnsavedWork(project);
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(found.begin()->second, final);
+  EXPECT_FALSE(std::filesystem::exists(first));
 }
 
 TEST_F(UnsavedWorkTest, ReplacesASavedVersionOnlyOnceItIsInTheTrash) {
