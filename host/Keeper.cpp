@@ -254,9 +254,12 @@ int Watch::Conclude(int status) {
   const auto report = [&text](const std::string& sentence) { text += (text.empty() ? "" : " ") + sentence; };
   if (!isNormal) report(Reason(status));
   const std::string& unsaved = written_.empty() ? opened_ : written_;
-  if (!unsaved.empty()) report("Your unsaved work is in \"" + unsaved + "\".");
+  if (!unsaved.empty()) {
+    report("Your unsaved work is in \"" + unsaved + "\". To continue with it, " +
+           (project_.empty() ? "start the editor again." : "open the project again."));
+  }
   if (unsaved.starts_with(MemoryFolder)) {
-    report("That is in memory, because the disk is full. Make room and save the project before you log out.");
+    report("The file is in memory, because the disk is full. Make room and save the project before you log out.");
   }
   if (!error_.empty()) {
     report("Your latest work could not be saved. " + error_);
