@@ -57,8 +57,9 @@ bool OfferUnsavedWork(Options& options) {
     std::string text = "There is unsaved work from " + TimeText(time) + ", in \"" + FileName(unsaved) + "\". ";
     if (saved != 0)
       text += "The project was saved "s + (time < saved ? "after" : "before") + " that, at " + TimeText(saved) + ".";
-    // A warning makes "Decide later" the default button.
-    const int answer = MessageDlg(ToUtf16(text), time < saved ? AlertType::Warning : AlertType::Confirmation,
+    // A warning makes "Decide later" the default button. Without a file to save to, the work may be from any project.
+    const bool isDoubtful = time < saved || options.Save.empty();
+    const int answer = MessageDlg(ToUtf16(text), isDoubtful ? AlertType::Warning : AlertType::Confirmation,
                                   AlertButton::Yes | AlertButton::No | AlertButton::Cancel,
                                   {u"Open unsaved work", u"Move to trash", u"Decide later"});
     if (answer == AlertAnswer::Yes) {
