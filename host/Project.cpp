@@ -80,7 +80,6 @@ Project::Project(Session& session, EditorWindow& window, Keeper& keeper)
   window.OnClose = [this] {
     if (!MayClose()) return;
     hasEnded_ = true;
-    keeper_.Write();  // Work that the user does not save goes to the trash.
     keeper_.Keep(session_.File.Path, {});
     keeper_.BeginExit();
     LeaveLoop();
@@ -177,7 +176,12 @@ bool Project::MayClose() {
   if (session_.UnsavedState().empty()) return true;
   const int answer = MessageDlg(u"Save the project?", AlertType::Confirmation,
                                 AlertButton::Yes | AlertButton::No | AlertButton::Cancel, {u"Save", u"Don't save"});
-  return answer == AlertAnswer::No || (answer == AlertAnswer::Yes && Save());
+  if (answer == AlertAnswer::Yes) return Save();
+  if (answer != AlertAnswer::No) return false;
+  // Writes the work to a file, which OnClose moves to the trash.
+  KeepCopy();
+  keeper_.Write();
+  return true;
 }
 
 }  // namespace meshlo::host

@@ -229,6 +229,26 @@ TEST_F(UnsavedWorkTest, IsOfferedOnlyOnceIfItCannotBeMoved) {
   EXPECT_FALSE(std::filesystem::exists(first));
 }
 
+/// The user may close the window before the next regular copy.
+TEST_F(UnsavedWorkTest, GoesToTheTrashIfTheUserDiscardsIt) {
+  const pid_t program = ::fork();
+  if (program == 0) {
+    {
+      host::Keeper keeper;
+      keeper.Start([](const std::string&) {});
+      host::Session session(host::Options(), Application->Handle());
+      host::EditorWindow window(Application->Handle(), session.Plug(), {600, 400}, false);
+      host::Project project(session, window, keeper);
+      session.AddPlugin(TestPluginFile("Gain"));
+      Cocoa.QNPrepareAlert(AlertAnswer::No);
+      window.OnClose();
+    }
+    std::_Exit(0);
+  }
+  ::waitpid(program, nullptr, 0);
+  EXPECT_TRUE(std::filesystem::exists(Trash + "Unsaved.state"));
+}
+
 TEST_F(UnsavedWorkTest, ReplacesASavedVersionOnlyOnceItIsInTheTrash) {
   const std::string project = ToUtf8(Home.File(u"song.state"));
   const auto save = [](host::ProjectFile& file, const std::string& work) { file.Save(std::as_bytes(std::span(work))); };
