@@ -99,7 +99,6 @@ class Watch {
   bool Read();
   void Take(const Message& message, const std::byte* data);
   void Save();
-  void TidyUp();
   int Conclude(int status);
   std::string Reason(int status) const;
 
@@ -232,17 +231,12 @@ std::string Watch::Reason(int status) const {
   return "The editor closed unexpectedly ("s + ::strsignal(WTERMSIG(status)) + ").";
 }
 
-/// Moves the unsaved work next to the project, and the version that the user opened to the trash. Called last, because
-/// the project's folder may be on a network that does not respond.
-void Watch::TidyUp() {
-  if (written_.empty()) return;
-  written_ = MoveNextToProject(project_, written_);
-  MoveToTrash(ToUtf16(std::exchange(opened_, {})));
-}
-
 int Watch::Conclude(int status) {
   Save();
-  TidyUp();
+  if (!written_.empty()) {  // Done last, because the project's folder may be on a network that does not respond.
+    written_ = MoveNextToProject(project_, written_);
+    MoveToTrash(ToUtf16(std::exchange(opened_, {})));
+  }
   const int signal = WIFSIGNALED(status) ? WTERMSIG(status) : 0;
   // These signals end the editor only before it calls HandleExitRequests, when there is no work yet.
   if (signal == SIGINT || signal == SIGTERM || signal == SIGHUP) {

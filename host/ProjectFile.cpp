@@ -110,12 +110,12 @@ std::string MoveNextToProject(const std::string& project, const std::string& fil
   if (fs::path(best).parent_path() == fs::path(file).parent_path()) return file;
   try {
     const std::string copy = WriteNewFile(best, ReadFile(ToUtf16(file)), FileDateTime(ToUtf16(file)));
-    if (const std::optional<int> lock = LockFile(file)) {
-      DeleteFile(ToUtf16(file));
-      ::close(*lock);
-    }
-    if (!HoldsData(file)) return copy;
-    DeleteFile(ToUtf16(copy));  // Another editor has opened the file, or it cannot be deleted.
+    // Locked only now: while the project's folder does not respond, another editor can open the file.
+    const std::optional<int> lock = LockFile(file);
+    const bool isDeleted = lock && DeleteFile(ToUtf16(file));
+    if (lock) ::close(*lock);
+    if (isDeleted) return copy;
+    DeleteFile(ToUtf16(copy));  // Otherwise the work would be offered twice.
   } catch (const Exception&) {
   }
   return file;
@@ -130,21 +130,13 @@ std::optional<int> LockFile(const std::string& path) {
 
 UnsavedFiles FindUnsavedWork(const std::string& project) {
   UnsavedFiles files;
-  std::set<std::size_t> contents;
-  const std::size_t places = UnsavedPaths(project, 1).size();
-  for (std::size_t place = 0; place < places; ++place) {
-    for (int number = 1; number <= MaxUnsaved; ++number) {
-      const std::string path = UnsavedPaths(project, number)[place];
+  for (int number = 1; number <= MaxUnsaved; ++number) {
+    for (const std::string& path : UnsavedPaths(project, number)) {
       struct stat info {};
       // Other users may create files and links in the memory folder, too.
       const bool isOwn =
           ::lstat(path.c_str(), &info) == 0 && (info.st_uid == ::getuid() || !path.starts_with(MemoryFolder));
-      if (!isOwn || !HoldsData(path) || ::access(path.c_str(), R_OK) != 0) continue;
-      if (contents.insert(HashOf(path)).second) {
-        files.emplace(info.st_mtime, path);
-      } else {
-        MoveToTrash(ToUtf16(path));  // MoveNextToProject was interrupted before it could delete this file.
-      }
+      if (isOwn && HoldsData(path)) files.emplace(info.st_mtime, path);
     }
   }
   return files;

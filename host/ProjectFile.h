@@ -39,20 +39,19 @@ struct ProjectFile {
   bool isOwnVersion_ = false;  // the file holds an earlier version of the same work
 };
 
-/// Writes unsaved work to a new file, and returns its path: "folder_song_unsaved.state" in the home folder, or
-/// otherwise "song_unsaved.state" next to the project or, if both disks are full, the first name in memory. The
-/// project's folder comes second because it may be on a network that does not respond. The file is "Unsaved.state" in
-/// the home folder or in memory if the project was never saved, or if its name is very long. `changed`: when the work
-/// was last changed.
+/// Writes unsaved work to a new file, and returns its path. This is "folder_song_unsaved.state" in the home folder. If
+/// that disk is full, it is "song_unsaved.state" next to the project, or otherwise the first name in memory. A project
+/// that was never saved, or whose name is very long, gets "Unsaved.state" in the home folder or in memory. `changed`:
+/// when the work was last changed.
 std::string WriteUnsavedWork(const std::string& project, std::span<const std::byte> state, std::time_t changed);
-/// Moves a file with unsaved work next to the project if possible, and returns its path. May take forever if the
-/// project's folder does not respond.
+/// Moves a file with unsaved work next to the project, and returns its new path. If that is impossible, leaves it where
+/// it is. This can take forever if the project is on a network that does not respond.
 std::string MoveNextToProject(const std::string& project, const std::string& file);
 constexpr char MemoryFolder[] = "/dev/shm/";
 
 /// The times and paths of files with unsaved work, the latest first.
 using UnsavedFiles = std::set<std::pair<std::time_t, std::string>, std::greater<>>;
-/// Returns the files that earlier editors have left for a project. Copies of the same work go to the trash.
+/// Returns the files that earlier editors have left for a project.
 UnsavedFiles FindUnsavedWork(const std::string& project);
 /// Locks a file until the process ends or closes the handle that is returned. Returns nothing if another process has
 /// the lock, or if the file cannot be read. Where a disk has no locks, every attempt succeeds.

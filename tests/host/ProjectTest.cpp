@@ -213,20 +213,14 @@ TEST_F(UnsavedWorkTest, IsInTheHomeFolderBeforeTheProjectsFolderIsUsed) {
   EXPECT_FALSE(std::filesystem::exists(first));
 }
 
-TEST_F(UnsavedWorkTest, IsOfferedOnlyOnceIfItCannotBeMoved) {
+TEST_F(UnsavedWorkTest, StaysWhereItIsIfAnotherEditorHasOpenedIt) {
   const TemporaryFolder folder;
   const std::string project = ToUtf8(folder.File(u"song.state"));
-  const std::string first = host::WriteUnsavedWork(project, std::as_bytes(std::span("work")), 1);
-  const std::optional<int> lock = host::LockFile(first);  // as by an editor that has opened the file
-  EXPECT_EQ(host::MoveNextToProject(project, first), first);
-  EXPECT_EQ(host::FindUnsavedWork(project), (host::UnsavedFiles{{1, first}}));
+  const std::string file = host::WriteUnsavedWork(project, std::as_bytes(std::span("work")), 1);
+  const std::optional<int> lock = host::LockFile(file);
+  EXPECT_EQ(host::MoveNextToProject(project, file), file);
+  EXPECT_EQ(host::FindUnsavedWork(project), (host::UnsavedFiles{{1, file}}));
   ::close(*lock);
-  const std::string final = ToUtf8(folder.File(u"song_unsaved.state"));
-  std::filesystem::copy(first, final);  // as if the machine had been switched off before the first file was deleted
-  const host::UnsavedFiles found = host::FindUnsavedWork(project);
-  ASSERT_EQ(found.size(), 1u);
-  EXPECT_EQ(found.begin()->second, final);
-  EXPECT_FALSE(std::filesystem::exists(first));
 }
 
 /// The user may close the window before the next regular copy.
