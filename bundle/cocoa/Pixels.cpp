@@ -197,8 +197,8 @@ void Pixels::ShowAgain() {
   PaintNow();
 }
 
-void Pixels::ShowStored() {
-  if (store_ && window_.Native().isVisible()) store_->flush(QRect(QPoint(), store_->size()));
+void Pixels::ShowStored(const QRect& area) {
+  if (store_ && window_.Native().isVisible()) store_->flush(area & QRect(QPoint(), store_->size()));
 }
 
 void Pixels::Scroll(const View& view, const QRect& rect, const QPoint& distance, bool invalidateUncovered) {

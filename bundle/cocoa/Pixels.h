@@ -35,8 +35,8 @@ class Pixels {
   void PaintNow();
   /// Shows the pixels again after the window system has lost them.
   void ShowAgain();
-  /// Does the same without painting what has changed since.
-  void ShowStored();
+  /// Does the same in one area, without painting what has changed since.
+  void ShowStored(const QRect& area);
   /// Frees the pixels. Call it before the native window is destroyed.
   void Release() { store_.reset(); }
   QImage Picture();

@@ -128,7 +128,7 @@ void Window::UpdateNative() {
     if (level_ == WindowLevel::Menu) GrabForMenu();
     // Do not wait for the window system to report what a closed menu has uncovered: the chosen command may take long.
     if (level_ == WindowLevel::Menu && !visible) {
-      for (Window* window : Windows()) window->pixels_.ShowStored();
+      for (Window* window : Windows()) window->pixels_.ShowStored(frame_.translated(-window->frame_.topLeft()));
     }
     if (visible) KeepToolsInFront();
   }

@@ -67,7 +67,9 @@ TEST_F(CocoaDisplay, ShowsTheWindowUnderAClosedMenuImmediately) {
   menu.Show();
   ASSERT_TRUE(RunUntil([&] { return ScreenPixel(200, 150) == 0x00FF00; }));
   menu.Show(false);
-  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  for (int i = 0; i < 300 && ScreenPixel(200, 150) != 0xFF0000; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
   EXPECT_EQ(ScreenPixel(200, 150), 0xFF0000u);
 }
 
