@@ -327,10 +327,14 @@ void Keeper::ReportAlive(Duration missing, Duration pause) {
 }
 
 bool Keeper::Keep(const std::string& project, std::span<const std::byte> state) {
+  if (state.empty()) opened_.clear();
   return Send(pipe_, {MessageKind::Work}, project, state);
 }
 
-void Keeper::ReportOpened(const std::string& file) { Send(pipe_, {MessageKind::Opened}, file); }
+void Keeper::ReportOpened(const std::string& file) {
+  opened_ = file;
+  Send(pipe_, {MessageKind::Opened}, file);
+}
 
 void Keeper::Write() { Send(pipe_, {MessageKind::Write}); }
 

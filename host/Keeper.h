@@ -35,6 +35,8 @@ class Keeper {
   bool Keep(const std::string& project, std::span<const std::byte> state);
   /// Reports that the copy is unsaved work that the user has opened from this file.
   void ReportOpened(const std::string& file);
+  /// Returns that file, or an empty string if its work has been saved or discarded since.
+  const std::string& OpenedFile() const { return opened_; }
   /// Writes the copy to a file. Keep moves that file to the trash if everything is saved or discarded.
   void Write();
   /// Reports why the editor cannot start.
@@ -44,6 +46,7 @@ class Keeper {
 
  private:
   int pipe_ = -1;  // a pipe to the first process
+  std::string opened_;
 };
 
 }  // namespace meshlo::host

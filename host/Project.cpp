@@ -128,8 +128,10 @@ void Project::End() {
   keeper_.BeginExit();
   if (KeepCopy()) return;
   const std::vector<std::byte> state = session_.UnsavedState();  // The first process was killed.
+  if (state.empty()) return;
   const std::string& project = session_.File.Path;
-  if (!state.empty()) MoveNextToProject(project, WriteUnsavedWork(project, state, std::time(nullptr)));
+  MoveNextToProject(project, WriteUnsavedWork(project, state, std::time(nullptr)));
+  MoveToTrash(ToUtf16(keeper_.OpenedFile()));
 }
 
 void Project::ShowName() {

@@ -243,6 +243,20 @@ TEST_F(UnsavedWorkTest, GoesToTheTrashIfTheUserDiscardsIt) {
   EXPECT_TRUE(std::filesystem::exists(Trash + "Unsaved.state"));
 }
 
+/// Without the keeper's process, the editor writes the work itself.
+TEST_F(UnsavedWorkTest, ReplacesTheFileFromWhichItWasOpened) {
+  const std::string opened = Write("", "older");
+  host::Keeper keeper;
+  host::Session session(host::Options(), Application->Handle());
+  host::EditorWindow window(Application->Handle(), session.Plug(), {600, 400}, false);
+  host::Project project(session, window, keeper);
+  keeper.ReportOpened(opened);
+  session.AddPlugin(TestPluginFile("Gain"));
+  project.End();
+  EXPECT_EQ(Read(Trash + "Unsaved.state"), "older");
+  EXPECT_EQ(host::FindUnsavedWork("").size(), 1u);
+}
+
 TEST_F(UnsavedWorkTest, ReplacesASavedVersionOnlyOnceItIsInTheTrash) {
   const std::string project = ToUtf8(Home.File(u"song.state"));
   const auto save = [](host::ProjectFile& file, const std::string& work) { file.Save(std::as_bytes(std::span(work))); };
