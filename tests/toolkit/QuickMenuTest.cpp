@@ -335,6 +335,23 @@ TEST_F(QuickMenus, CloseWhenAnotherOneOpens) {
   EXPECT_EQ(listener_.Log, u"Other.");
 }
 
+TEST_F(QuickMenus, ReceiveTheKeysEvenIfAKeyOfAnotherMenuHasOpenedThem) {
+  struct Opener {
+    TQuickPopupMenu* Next;
+    void Open(TObject*) { Next->Popup(50, 50); }
+  } opener{New<TQuickPopupMenu>(Form)};
+  InsertQuickMenuItem(opener.Next->Items(), -1, u"Next", On<&Listener::Click>(&listener_));
+  Menu->OnCloseMenu = On<&Opener::Open>(&opener);
+  Open([&] {
+    MainQueue::Queue([&] {
+      Keys({Down, Return});
+      CloseActiveQuickMenu();
+    });
+    Keys({Down, Return});
+  });
+  EXPECT_EQ(listener_.Log, u"Next.One.");
+}
+
 TEST_F(QuickMenus, CloseWhenTheirControlIsHiddenMovedOrFreed) {
   auto* control = Add<TQuickWinControl>({0, 0, 20, 20});
   MainQueue::Queue([&] { Host->Hide(); });

@@ -155,6 +155,8 @@ bool TQuickPopupMenu::PrepareRoot(TMenuItem* item) {
 void TQuickPopupMenu::RunUntilClosed() {
   constexpr int roundsUntilRaised = 500;
   const TWatch alive(this);
+  // The menu receives the keys, even if it was opened by a key that another menu or a dragged control has received.
+  const During keys(GlobalState().KeyDispatchDepth, 0);
   for (int round = 0; alive && !windows_.empty(); ++round) {
     if (MustClose()) {
       CloseWindow(nullptr);
