@@ -35,7 +35,11 @@ void PluginPicker::Show(bool effects, bool generators) {
 /// Reports the choice. A click handler of the item would be called too late: after keys that were typed ahead, such as
 /// Ctrl+S.
 void PluginPicker::MenuClosed(TObject*) {
-  if (const TMenuItem* const item = menu_->ChosenItem()) OnPick(names_[static_cast<std::size_t>(item->Tag)]);
+  const TMenuItem* const item = menu_->ChosenItem();
+  if (!item) return;
+  // A copy, because a plug-in may handle keys while it loads, and these may open the next picker.
+  const std::string name = names_[static_cast<std::size_t>(item->Tag)];
+  OnPick(name);
 }
 
 }  // namespace meshlo::host

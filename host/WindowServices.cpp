@@ -49,7 +49,7 @@ WindowServices::~WindowServices() {
   session_.Host.EditName = nullptr;
 }
 
-/// Handles a request of the plug-in. Menus and dialogs are queued if the plug-in's own menu must close first.
+/// Handles a request of the plug-in. Dialogs are queued, because the plug-in's own menu must close first.
 std::optional<std::int64_t> WindowServices::Answer(std::int64_t request, std::int64_t index, std::int64_t value) {
   if (!MainQueue::OnMainThread()) return {};
   switch (request) {
@@ -62,12 +62,9 @@ std::optional<std::int64_t> WindowServices::Answer(std::int64_t request, std::in
     case HostRequest::ForwardKey:
       return index & KeyFlag::Down &&
              window_.PressKey(static_cast<int>(index >> 16), KeyFlag::ToShiftState(index & 0xFFFF));
-    case HostRequest::ShowPluginPicker: {
-      const auto show = [this, value] { picker_.Show(value != 0, value != 1); };
-      // Keys that the user has typed ahead belong to the picker, and would overtake it in the queue.
-      GetCaptureControl() ? MainQueue::Queue(show, this) : show();
+    case HostRequest::ShowPluginPicker:
+      picker_.Show(value != 0, value != 1);  // not queued, because keys that the user has typed ahead belong to it
       return 0;
-    }
     case HostRequest::BrowsePlugins:
       MainQueue::Queue([this, generators = (index & 2) != 0] { BrowseDatabase(generators); }, this);
       return 0;
