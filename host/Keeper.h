@@ -45,8 +45,8 @@ class Keeper {
   void BeginExit();
 
  private:
-  int pipe_ = -1;  // a pipe to the first process
-  std::string opened_;
+  int pipe_ = -1;       // a pipe to the first process
+  std::string opened_;  // see OpenedFile
 };
 
 }  // namespace meshlo::host

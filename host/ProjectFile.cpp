@@ -93,7 +93,8 @@ void ProjectFile::Save(std::span<const std::byte> state) {
 
 std::string WriteUnsavedWork(const std::string& project, std::span<const std::byte> state, std::time_t changed) {
   std::vector<std::string> paths = UnsavedPaths(project, 1);
-  if (paths.size() > 2) std::swap(paths[0], paths[1]);  // the home folder comes first
+  // The home folder comes first, because the project's folder may be on a network that does not respond.
+  if (paths.size() > 2) std::swap(paths[0], paths[1]);
   std::string error;
   for (const std::string& path : paths) {
     try {
@@ -110,7 +111,7 @@ std::string MoveNextToProject(const std::string& project, const std::string& fil
   if (fs::path(best).parent_path() == fs::path(file).parent_path()) return file;
   try {
     const std::string copy = WriteNewFile(best, ReadFile(ToUtf16(file)), FileDateTime(ToUtf16(file)));
-    // Locked only now: while the project's folder does not respond, another editor can open the file.
+    // Locked only now, so that another editor can open the file while the project's folder does not respond.
     const std::optional<int> lock = LockFile(file);
     const bool isDeleted = lock && DeleteFile(ToUtf16(file));
     if (lock) ::close(*lock);

@@ -39,13 +39,13 @@ struct ProjectFile {
   bool isOwnVersion_ = false;  // the file holds an earlier version of the same work
 };
 
-/// Writes unsaved work to a new file, and returns its path. This is "folder_song_unsaved.state" in the home folder. If
-/// that disk is full, it is "song_unsaved.state" next to the project, or otherwise the first name in memory. A project
-/// that was never saved, or whose name is very long, gets "Unsaved.state" in the home folder or in memory. `changed`:
-/// when the work was last changed.
+/// Writes unsaved work to a new file, and returns its path: "folder_song_unsaved.state" in the home folder, or
+/// otherwise "song_unsaved.state" next to the project or, if both disks are full, the first name in memory. If the
+/// project was never saved, or if its name is very long, the file is "Unsaved.state" in the home folder or in memory.
+/// `changed`: when the work was last changed.
 std::string WriteUnsavedWork(const std::string& project, std::span<const std::byte> state, std::time_t changed);
-/// Moves a file with unsaved work next to the project, and returns its new path. If that is impossible, leaves it where
-/// it is. This can take forever if the project is on a network that does not respond.
+/// Moves a file with unsaved work next to the project if possible, and returns its path. This can take forever if the
+/// project is on a network that does not respond.
 std::string MoveNextToProject(const std::string& project, const std::string& file);
 constexpr char MemoryFolder[] = "/dev/shm/";
 
