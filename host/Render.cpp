@@ -153,14 +153,19 @@ void LetPluginsLoad(Session& session, PluginThreads& threads, const Events& even
   // Some plug-ins finish restoring their state in a thread of their own, which would replace earlier settings.
   bool haveLoaded = threads.HaveLoaded();
   SendEvents(session.Plug(), events, Events::BeforeSound);
-  for (int i = 0; i == 0 || (haveLoaded && i <= steps); ++i) {
-    for (int done = 0; done < silence; done += block) {
-      session.Plug().RenderEffect(source.data(), discarded.data(), block);
-      session.Plug().IdleTick();
+  const auto renderSilence = [&](int times) {
+    for (int i = 0; i < times; ++i) {
+      for (int done = 0; done < silence; done += block) {
+        session.Plug().RenderEffect(source.data(), discarded.data(), block);
+        session.Plug().IdleTick();
+      }
+      haveLoaded |= threads.HaveLoaded();
     }
-    haveLoaded |= threads.HaveLoaded();
-  }
+  };
+  renderSilence(1);
+  if (haveLoaded) renderSilence(steps);
   session.Plug().HandleMessage(PlugMessage::Reset, 0, 0);
+  if (threads.HaveLoaded()) renderSilence(steps);  // Some reverbs load their impulse response again after a reset.
 }
 
 /// Renders `frames` frames and removes the latency: the start is cut off, and the end is rendered for longer by the

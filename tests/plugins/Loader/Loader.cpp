@@ -5,9 +5,9 @@
 
 #include "support/TestPlug.h"
 
-// A sampler that loads a file in the background after its first block. From then on, its output is the number of notes
-// that it has received, plus its parameter. Like some plug-ins that restore their state in the background, it resets
-// the parameter a moment after it was created.
+// A sampler that loads a file in the background after its first block, and again after each reset. From then on, its
+// output is the number of notes that it has received, plus its parameter. Like some plug-ins that restore their state
+// in the background, it resets the parameter a moment after it was created.
 
 namespace {
 
@@ -17,6 +17,13 @@ class Loader final : public TestPlug {
  public:
   Loader(TVanticPlugHost* host, std::int64_t tag) : TestPlug(host, tag, "Loader", PlugFlag::Generator, params_) {}
 
+  std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
+    if (id == PlugMessage::Reset) {
+      isLoaded_ = false;
+      loader_ = std::jthread([this] { Load(); });
+    }
+    return TestPlug::HandleMessage(id, index, value);
+  }
   void RenderGenerator(float* destination, std::int32_t& frames) override {
     std::fill_n(destination, frames * 2, isLoaded_ ? notes_ + static_cast<float>(Int(0)) : 0.0f);
     if (!loader_.joinable()) loader_ = std::jthread([this] { Load(); });
