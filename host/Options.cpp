@@ -206,7 +206,8 @@ the end, and "edit" when you press Ctrl+S. PLUGIN is a path, or a name from the 
 --add      adds a plug-in. Several plug-ins form a chain.
 --rate     sample rate, in frames per second. Default: the rate of IN.wav, or 44100.
 --frames   length of OUT.wav. Default: the length of IN.wav, or 44100 frames after the last event.
---block    frames that plug-ins process at a time. Default: 64. More is possible only without events.
+--block    frames that plug-ins process at a time. Default: 64. Larger blocks make some
+           effects faster, but are possible only without events.
 --log      file for a log of Meshlo's calls to its host, for developers.
 --size     size of the editor's window, in pixels.
 --picture  writes a picture of the editor's window to a PNG file, and exits.

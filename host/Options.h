@@ -39,7 +39,7 @@ struct Options {
   std::string Picture;
   std::int64_t Frames = -1;  // -1: not set
   int Rate = 0;              // 0: not set
-  int Block = 64;            // frames; plug-ins receive the notes of others at the start of a block
+  int Block = 64;            // frames; notes from one plug-in to another take effect at the start of a block
   int Width = 0;
   int Height = 0;
   bool Scan = false;
