@@ -16,7 +16,7 @@ constexpr double MiterLimit = 4;
 /// Returns the vector to the left of a direction on the screen, where y grows downwards.
 Point LeftOf(Point direction) { return {direction.Y, -direction.X}; }
 
-constexpr double SharpestTurn = 10;  // the tangent of half the angle, here 169 degrees; it is infinite for 180 degrees
+constexpr double SharpestTurn = 10;  // tangent of half of 169 degrees; a turn of 180 degrees has none
 
 /// Returns the tangent of half the angle between two directions. It is positive for a turn to the right.
 double HalfTurn(Point before, Point after) {
