@@ -2,6 +2,8 @@
 
 #include <QGuiApplication>
 #include <QSocketNotifier>
+#include <QTimer>
+#include <chrono>
 #include <vector>
 
 #include "bundle/cocoa/Application.h"
@@ -44,7 +46,11 @@ Editor::Editor(View& view, const QSize& size) : view_(&view), native_(new QWindo
 Editor::~Editor() {
   std::erase(Editors(), this);
   if (view_) std::erase(view_->Editors, this);
-  delete native_;
+  ViewDeleted();
+  // A thread of the plug-in may still be drawing into the window. If the window were deleted now, later windows of some
+  // plug-ins would stay black.
+  constexpr std::chrono::seconds deletionDelay{5};
+  QTimer::singleShot(deletionDelay, native_, &QObject::deleteLater);
 }
 
 Editor* Editor::Find(VstWindow window) {

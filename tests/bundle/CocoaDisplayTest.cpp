@@ -179,6 +179,8 @@ TEST_F(CocoaDisplay, EmbedsAForeignWindowThatFollowsItsView) {
   ObjectSetPropBool(place, ViewProp::Shown, false);
   ASSERT_TRUE(RunUntil([&] { return ScreenPixel(255, 135) != 0xC0FFEE; }));
   CloseVstWindow(editor);
+  Cocoa.QNApplicationProcessMessages(app_);
+  EXPECT_TRUE(WindowExists(reinterpret_cast<std::uintptr_t>(editor))) << "a thread may still draw into it";
   EXPECT_EQ(CreateVstWindow(nullptr, true, 10, 10), nullptr);
 }
 

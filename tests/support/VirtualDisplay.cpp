@@ -97,6 +97,11 @@ bool StartVirtualDisplay() {
   return true;
 }
 
+bool WindowExists(std::uintptr_t window) {
+  XWindowAttributes attributes{};
+  return XGetWindowAttributes(Connection(), window, &attributes);
+}
+
 void SetDotsPerInch(int value) {
   const std::string settings = "Xft.dpi:\t" + std::to_string(value) + "\n";
   XChangeProperty(Connection(), DefaultRootWindow(Connection()), XA_RESOURCE_MANAGER, XA_STRING, 8, PropModeReplace,

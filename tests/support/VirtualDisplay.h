@@ -13,6 +13,7 @@ bool StartVirtualDisplay();
 /// bound.
 void SetDotsPerInch(int value);
 
+bool WindowExists(std::uintptr_t window);
 /// Returns the color of the screen at a point, as 0xRRGGBB.
 std::uint32_t ScreenPixel(int x, int y);
 /// Opens a window like one of another program, in the top left corner of `parent`. It is filled with one color.
