@@ -151,18 +151,20 @@ bool X11ListensToKeys(std::uintptr_t window) {
 bool X11ShowsMenu(std::uintptr_t window) {
   Display* display = Connection();
   if (!display) return false;
-  // Window managers ignore menus and tool tips, but only menus listen to clicks. The upper bits of a window's number
-  // stand for the connection that created it.
-  const auto isMenuOf = [display](Window menu, Window inside) {
-    constexpr int bitsPerConnection = 21;
+  // The upper bits of a window's number stand for the connection that created it.
+  const auto connectionOf = [](Window created) { return created >> 21; };
+  // Window managers ignore menus and tool tips, but only menus listen to clicks.
+  const auto isMenuOf = [&](Window menu, Window inside) {
     XWindowAttributes attributes{};
-    return menu >> bitsPerConnection == inside >> bitsPerConnection &&
-           XGetWindowAttributes(display, menu, &attributes) && attributes.override_redirect &&
-           attributes.map_state == IsViewable && attributes.all_event_masks & ButtonPressMask;
+    return connectionOf(menu) == connectionOf(inside) && XGetWindowAttributes(display, menu, &attributes) &&
+           attributes.override_redirect && attributes.map_state == IsViewable &&
+           attributes.all_event_masks & ButtonPressMask;
   };
   const auto roots = RelativesOf(display, DefaultRootWindow(display)).Children;
   const auto children = RelativesOf(display, window).Children;
   return std::any_of(children.begin(), children.end(), [&](Window child) {
+    // Qt may add a window of its own to ours. Menus from Qt's connection are ours, not the plug-in's.
+    if (connectionOf(child) == connectionOf(window)) return false;
     return std::any_of(roots.begin(), roots.end(), [&](Window menu) { return isMenuOf(menu, child); });
   });
 }

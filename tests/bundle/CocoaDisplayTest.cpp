@@ -296,6 +296,7 @@ TEST_F(CocoaDisplay, PassesUnusedKeysToTheForeignWindow) {
 
 TEST_F(CocoaDisplay, ReceivesEscapeAndCtrlSWhileAForeignWindowHasTheFocus) {
   constexpr int Escape = 1, A = 30, S = 31, CapsLock = 58, NumLock = 69;
+  SupportUserTimeWindows();
   TestWindow window(app_, {100, 100, 300, 200});
   EventLog events(window.Window);
   window.Show();
@@ -319,6 +320,15 @@ TEST_F(CocoaDisplay, ReceivesEscapeAndCtrlSWhileAForeignWindowHasTheFocus) {
   OpenForeignPopup(120, 160, false);
   TypeKey(Escape);
   EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; })) << "tool tips do not need the key";
+  {
+    TestWindow menu(app_, {120, 200, 140, 220});
+    ObjectSetPropInt(menu.Window, WindowProp::Level, WindowLevel::Menu);
+    menu.Show();
+    EventLog menuEvents(menu.Window);
+    ASSERT_TRUE(RunUntil([&] { return ObjectGetPropBool(menu.Window, WindowProp::Key); }));
+    TypeKey(Escape);
+    EXPECT_TRUE(RunUntil([&] { return menuEvents.Count(WindowEvent::KeyDown) > 0; })) << "closes our own menu";
+  }
   events.Kinds.clear();
   CountForeignKeys();
   OpenForeignPopup(120, 180, true);

@@ -178,6 +178,13 @@ void OpenForeignPopup(int x, int y, bool isMenu) {
   XSync(Connection(), False);
 }
 
+void SupportUserTimeWindows() {
+  const Atom supported = XInternAtom(Connection(), "_NET_WM_USER_TIME_WINDOW", False);
+  XChangeProperty(Connection(), DefaultRootWindow(Connection()), XInternAtom(Connection(), "_NET_SUPPORTED", False),
+                  XA_ATOM, 32, PropModeReplace, reinterpret_cast<const unsigned char*>(&supported), 1);
+  XSync(Connection(), False);
+}
+
 void OpenPanel(int height) {
   const Window root = DefaultRootWindow(Connection());
   const Window panel = XCreateSimpleWindow(Connection(), root, 0, 0, 1, 1, 0, 0, 0);
