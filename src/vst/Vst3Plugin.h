@@ -158,6 +158,8 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   bool FindParam(int index, vst3::ParameterInfo& info);
   void FlushEditorParams();
   void DropParamChanges();
+  String ReadProgramName(std::int32_t list, std::int32_t index);
+  void SelectProgram(vst3::ParamID param, std::int32_t program);
   void UpdatePrograms();
   void ScanPresetFiles();
 

@@ -1,5 +1,8 @@
 #include <algorithm>
+#include <cmath>
 #include <optional>
+#include <set>
+#include <tuple>
 
 #include "platform/Files.h"
 #include "platform/ShellFolders.h"
@@ -40,10 +43,13 @@ String SanitizeFileName(StringView text) {
 void TVST3Plugin::UpdatePrograms() {
   constexpr std::int32_t maxLists = 1024, maxPrograms = PluginLimit::Programs;
   programs_.clear();
+  std::set<std::tuple<String, std::int32_t, String>> known;
   const std::int32_t lists = unitInfo_ ? GuardedCall([&] { return unitInfo_->getProgramListCount(); }) : 0;
   for (std::int32_t i = 0; i < std::min(lists, maxLists) && std::ssize(programs_) < maxPrograms; ++i) {
     ProgramListInfo list{};
     if (GuardedCall([&] { return unitInfo_->getProgramListInfo(i, list); }) != kResultOk) continue;
+    // Some synthesizers have a copy of the same list for each MIDI channel.
+    if (!known.emplace(TextOf(list.name), list.programCount, ReadProgramName(list.id, 0)).second) continue;
     const std::int32_t unit = GuardedCall([&] { return UnitOfPrograms(*unitInfo_.Get(), i, list.id); });
     for (std::int32_t p = 0; p < std::min(list.programCount, maxPrograms); ++p) programs_.push_back({unit, list.id, p});
   }
@@ -82,10 +88,12 @@ String TVST3Plugin::GetProgramName(int index) {
   if (i >= programs_.size()) {
     return i - programs_.size() < presetFiles_.size() ? presetFiles_[i - programs_.size()].Name : String();
   }
+  return ReadProgramName(programs_[i].List, programs_[i].Index);
+}
+
+String TVST3Plugin::ReadProgramName(std::int32_t list, std::int32_t index) {
   TVST3Text answer;
-  const Program& program = programs_[i];
-  const tresult result =
-      GuardedCall([&] { return unitInfo_->getProgramName(program.List, program.Index, answer.Text); });
+  const tresult result = GuardedCall([&] { return unitInfo_->getProgramName(list, index, answer.Text); });
   return result == kResultOk ? TextOf(answer.Text) : String();
 }
 

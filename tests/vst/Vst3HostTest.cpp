@@ -266,6 +266,14 @@ TEST_F(Vst3Host, SelectsProgramsWithTheParameterOfTheirUnit) {
   EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Program, 1.0)));
 }
 
+TEST_F(Vst3Host, ListsTheSameProgramsOnlyOnce) {
+  const std::int32_t programs = plugin_->ProgramCount;
+  probe_->ProgramLists = 16;  // one for each MIDI channel
+  plugin_->RequestPrograms();
+  plugin_->Idle();
+  EXPECT_EQ(plugin_->ProgramCount, programs);
+}
+
 TEST_F(Vst3Host, AppliesAProgramChangeAtItsFrame) {
   constexpr std::uint32_t lastProgram = 0x0003C0;
   plugin_->SendMidiMessage(0, lastProgram, 4);

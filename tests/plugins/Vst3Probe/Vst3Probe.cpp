@@ -231,7 +231,7 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
     info = {index ? ProgramUnit : 0, index ? 0 : -1, u"Unit", index ? ProgramList : -1};
     return kResultOk;
   }
-  std::int32_t getProgramListCount() override { return 1; }
+  std::int32_t getProgramListCount() override { return probe.ProgramLists; }
   tresult getProgramListInfo(std::int32_t, ProgramListInfo& info) override {
     info = {ProgramList, u"Programs", Programs};
     return kResultOk;

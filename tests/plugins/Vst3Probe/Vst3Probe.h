@@ -12,7 +12,7 @@ struct Vst3Probe {
   static constexpr meshlo::vst3::ParamID Level = 5, Program = 9, Bend = 11;  // Bend is not saved
 
   bool CrashInProcess = false;
-  std::int32_t Classes = 1, Parameters = 2;                              // reported counts
+  std::int32_t Classes = 1, Parameters = 2, ProgramLists = 1;            // reported counts
   enum Fault { None, Crash, Refusal } GetState = None, SetState = None;  // faults of the component
   bool StateNeedsBlock = false;  // the component accepts a state only with the next block
   double ProgramLevel = -1;      // the level that all programs set, unless negative; only the processor knows it
