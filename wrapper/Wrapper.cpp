@@ -1,5 +1,6 @@
 #include "wrapper/Wrapper.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -135,6 +136,12 @@ void TVanticWrapper::LearnLatency() {
   hosted_->SetActive(false);
   hosted_->SetActive(active_);
   ReportLatency();
+}
+
+void TVanticWrapper::ProcessSilence() {
+  std::ranges::fill(inputs_.Samples, 0.f);
+  hosted_->Process(inputs_.CopyPointers(), outputs_.CopyPointers(), std::max(1, settings_.BlockSize));
+  if (!active_) hosted_->SetActive(false);
 }
 
 void TVanticWrapper::FailNextBlock(StringView message) {

@@ -48,6 +48,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
   /// Makes the next block throw an EForeignCode with this message. For crashes of the hosted plug-in in calls from
   /// which exceptions do not reach the host.
   void FailNextBlock(StringView message);
+  /// See TAudioPluginHostIf.
+  void ProcessSilence();
   /// Runs the item that the user chose in the hosted plug-in's menu.
   void RunMenuItem(TMenuItemList& items, int index);
 

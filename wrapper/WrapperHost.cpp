@@ -55,6 +55,8 @@ void WrapperHost::SuspendProcessing(bool suspend) {
   suspend ? wrapper_.Host.SuspendProcessing() : wrapper_.Host.ResumeProcessing();
 }
 
+void WrapperHost::ProcessSilence() { wrapper_.ProcessSilence(); }
+
 void WrapperHost::PluginChanged(std::uint8_t flags) { wrapper_.ReportChanges(flags); }
 
 void WrapperHost::LatencyChanged() { wrapper_.ReportLatency(); }

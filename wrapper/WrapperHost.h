@@ -26,6 +26,7 @@ class WrapperHost final : public TAudioPluginHostIf {
   void PluginFailed(StringView message) override;
   void LockProcessing(bool lock) override;
   void SuspendProcessing(bool suspend) override;
+  void ProcessSilence() override;
   void PluginChanged(std::uint8_t flags) override;
   void LatencyChanged() override;
   void IOChanged() override;

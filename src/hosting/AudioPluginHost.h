@@ -44,8 +44,8 @@ enum : std::uint8_t { Display = 1, ParamCount = 2, Refresh4 = 4, InfoText = 8, C
 }
 
 /// The interface through which a hosted plug-in of any format calls its owner. The base class does nothing and returns
-/// defaults. Output is sent on the audio thread, parameter changes are reported on the audio or the main thread, and
-/// most other functions are called on the main thread.
+/// defaults. Output is sent on the thread that processes the block, parameter changes are reported on the audio or the
+/// main thread, and most other functions are called on the main thread.
 class TAudioPluginHostIf {
  public:
   virtual ~TAudioPluginHostIf() = default;
@@ -77,6 +77,9 @@ class TAudioPluginHostIf {
   virtual void LockProcessing(bool /*lock*/) {}
   /// Silences the plug-in from the next block on (true), or lets it play again (false).
   virtual void SuspendProcessing(bool /*suspend*/) {}
+  /// Lets the plug-in process a block of silence on the main thread, so that it receives all changes now. Must be
+  /// called while processing is suspended.
+  virtual void ProcessSilence() {}
   virtual void PluginChanged(std::uint8_t /*flags*/) {}
   virtual bool IsBusConnected(int /*index*/, bool /*input*/) { return true; }
   virtual void LatencyChanged() {}

@@ -43,7 +43,8 @@ struct TBusTable {
 ///
 /// Created and deleted on the main thread. Process, FlushVoices, Tick, notes and MIDI messages run on the audio thread
 /// under the owner's processing lock. Parameter values and the owner's settings may be set on both threads, on the
-/// audio thread under the same lock. Everything else runs on the main thread.
+/// audio thread under the same lock. Everything else runs on the main thread. While processing is suspended, Process
+/// may run there as well.
 ///
 /// Foreign code is called through GuardedCall. If it fails, a function throws EForeignCode, or reports the failure to
 /// the owner (TAudioPluginHostIf::PluginFailed) and returns a default. Process always throws it.

@@ -196,7 +196,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   String category_;
 
   // The input and output of a block. Any thread writes the pending lists, under inputLock_. The others belong to the
-  // audio thread, but saving reads the inputChanges_, so they also change only under the lock.
+  // thread that processes the block, but saving reads the inputChanges_, so they also change only under the lock.
   AudioMutex inputLock_;
   HostRef<TVST3ParameterChanges> pendingChanges_, inputChanges_, outputChanges_;
   HostRef<TVST3EventList> pendingEvents_, inputEvents_, outputEvents_;

@@ -97,6 +97,28 @@ String TVST3Plugin::ReadProgramName(std::int32_t list, std::int32_t index) {
   return result == kResultOk ? TextOf(answer.Text) : String();
 }
 
+/// Selects a program with the parameter for program changes. The plug-in receives the change on this thread, because
+/// some plug-ins then change their window.
+void TVST3Plugin::SelectProgram(ParamID param, std::int32_t program) {
+  constexpr double tolerance = 1e-6;
+  const auto deliverChanges = [&] {
+    Host().ProcessSilence();
+    FlushEditorParams();
+  };
+  const auto valueOf = [&](std::int32_t number) {
+    return GuardedCall([&] { return controller_->plainParamToNormalized(param, number); });
+  };
+  const auto select = [&](double value) {
+    QueueParamChange(param, 0, value);
+    deliverChanges();
+  };
+  deliverChanges();  // otherwise, earlier changes could replace settings of the program
+  const double value = valueOf(program), current = GuardedCall([&] { return controller_->getParamNormalized(param); });
+  // Many plug-ins ignore a program that is already current, although its settings may have changed.
+  if (std::abs(current - value) < tolerance) select(valueOf(program > 0 ? program - 1 : 1));
+  select(value);
+}
+
 void TVST3Plugin::SetCurrentProgram(int index) {
   if (index < 0 || index >= ProgramCount) return;
   const auto i = static_cast<std::size_t>(index);
@@ -119,8 +141,7 @@ void TVST3Plugin::SetCurrentProgram(int index) {
     if (const auto found = std::ranges::find_if(params_, selects); found != params_.end()) param = found->Info.id;
   }
   if (param) {
-    QueueParamChange(*param, 0,
-                     GuardedCall([&] { return controller_->plainParamToNormalized(*param, program.Index); }));
+    SelectProgram(*param, program.Index);
     currentProgram_ = index;
     return;
   }

@@ -843,6 +843,19 @@ TEST_F(WrappedVst3, SavesAndSelectsNoPresetWhileStateCallsFail) {
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 1);
 }
 
+TEST_F(WrappedVst3, SelectsProgramsImmediately) {
+  const auto program = [](int number) { return testing::Pair(Vst3Probe::Program, number / 3.0); };
+  std::size_t earlier = 0;
+  vst3Probe_->Meanwhile = [&] { vst3Probe_->Meanwhile = [&] { earlier = vst3Probe_->Changes.size(); }; };
+  plugin_->SetParamValue(0, 0.5f, false, false);
+  plugin_->SetCurrentProgram(2);
+  EXPECT_EQ(earlier, 1u) << "the program has a block of its own";
+  EXPECT_THAT(vst3Probe_->Changes, testing::ElementsAre(testing::Pair(Vst3Probe::Level, 0.5), program(2)));
+  vst3Probe_->Changes.clear();
+  plugin_->SetCurrentProgram(2);
+  EXPECT_THAT(vst3Probe_->Changes, testing::ElementsAre(program(1), program(2))) << "a change from a neighbor";
+}
+
 TEST_F(WrappedVst3, LeavesFilesThatItCannotLoadToTheWindowOfThePlugin) {
   const auto vst2 = Host(0);
   TPluginFormCallbackIntf& newer = Open(*plugin_, {plugin_->State()}).FormCallback();
