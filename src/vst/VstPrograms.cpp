@@ -182,7 +182,7 @@ void TVSTPlugin::SetCurrentProgram(int index) {
   } else if (index >= 0 && static_cast<std::size_t>(index) < vst1Programs_.size()) {
     ApplyProgramState(vst1Programs_[static_cast<std::size_t>(index)]);
   }
-  SelectProgram(index);
+  Dispatch(effSetProgram, 0, index);  // also if it is already current: its settings may have changed
   StoreCurrentProgram();
   IdleEditor();
 }

@@ -319,6 +319,15 @@ TEST_F(Vst2, RestoresAProgramWhenItIsLeft) {
   EXPECT_EQ(plugin->GetParamValue(0), 0.5f);
 }
 
+TEST_F(Vst2, SelectsTheCurrentProgramAgain) {
+  probe_->ForgetsEdits = true;
+  const auto plugin = Make();
+  plugin->UseOwnPrograms(true);
+  plugin->SetParamValue(0, 0.5f, false, false);
+  plugin->SetCurrentProgram(0);
+  EXPECT_EQ(plugin->GetParamValue(0), 0);
+}
+
 TEST_F(Vst2, RestoresOnlyTheValuesOfAProgramWithAChunk) {
   probe_->Chunks = true;
   const auto plugin = Make();
