@@ -99,10 +99,7 @@ void TVST3Plugin::Process(float* const* inputs, float* const* outputs, int frame
   data.inputEvents = inputEvents_.get();
   data.outputEvents = outputEvents_.get();
   data.processContext = &context;
-  const std::uint32_t latency = Call([&] {
-    processor_->process(data);
-    return processor_->getLatencySamples();  // some plug-ins change it without reporting that
-  });
+  Call([&] { processor_->process(data); });
   awaitsBlock_ = false;
   processedTime_ += frames;
   {
@@ -111,7 +108,6 @@ void TVST3Plugin::Process(float* const* inputs, float* const* outputs, int frame
   }
   inputEvents_->Clear();
   ForwardOutputs();
-  if (static_cast<std::int32_t>(latency) != Latency) UpdateLatency(true);
 }
 
 void TVST3Plugin::ForwardOutputs() {

@@ -203,6 +203,13 @@ TEST_F(Vst3Host, ReadsTheLatencyOnActivation) {
   EXPECT_THAT(probe_->Calls, testing::IsEmpty()) << "no further restart";
 }
 
+TEST_F(Vst3Host, DoesNotReadTheLatencyInBlocks) {
+  Process();  // activates the plug-in
+  const int queries = probe_->LatencyQueries;
+  Process();
+  EXPECT_EQ(probe_->LatencyQueries, queries) << "some plug-ins permit this only on the main thread";
+}
+
 TEST_F(Vst3Host, StopsRestartingForUnchangedLatencies) {
   plugin_->SetActive(true);
   const auto restartsAfterReport = [&] {

@@ -90,7 +90,10 @@ struct Component final : Object<IComponent, IAudioProcessor> {
   }
   tresult getBusArrangement(std::int32_t, std::int32_t, SpeakerArrangement&) override { return kNotImplemented; }
   tresult canProcessSampleSize(std::int32_t size) override { return size == kSample32 ? kResultOk : kResultFalse; }
-  std::uint32_t getLatencySamples() override { return probe.HasLatencyNow ? probe.Latency : Latency; }
+  std::uint32_t getLatencySamples() override {
+    ++probe.LatencyQueries;
+    return probe.HasLatencyNow ? probe.Latency : Latency;
+  }
   tresult setupProcessing(ProcessSetup&) override { return Called("set up"); }
   tresult setProcessing(TBool) override { return kNotImplemented; }
   tresult process(ProcessData& data) override;
