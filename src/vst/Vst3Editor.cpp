@@ -116,12 +116,12 @@ void TVST3Editor::Open(TViewHandle parent, int x, int y) {
   const int unscaledWidth = Width;
   SetScale(scale);
   UpdateSize();
-  const bool isScaled = Width != unscaledWidth;
-  if (!isScaled) SetScale(1);
+  followsScale_ = Width != unscaledWidth;
+  if (!followsScale_) SetScale(1);
   panel_.SetSize(std::max(Width, 1), std::max(Height, 1));
   IsOpen = CallView([&](IPlugView& view) { return view.attached(panel_.Id(), PlatformType); }) == kResultOk;
   if (!IsOpen) return Close();
-  if (!isScaled) SetScale(scale);
+  if (!followsScale_) SetScale(scale);
   UpdateSize();
   panel_.SetSize(Width, Height);
   KeepDisplayConnection(plugin_, parent);
@@ -129,7 +129,8 @@ void TVST3Editor::Open(TViewHandle parent, int x, int y) {
 
 void TVST3Editor::Close() {
   if (IsOpen) {
-    SetScale(1);  // otherwise, views that remember their size grow each time they are opened
+    // Otherwise, some of these views remember the scaled size, and grow each time they are opened.
+    if (!followsScale_) SetScale(1);
     CallView([](IPlugView& view) { return view.removed(); });
   }
   if (view_) ReleaseView();

@@ -76,6 +76,7 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
   HostRef<TVST3EditorFrame> frame_;
   PluginRef<vst3::IPlugView> view_;
   TVSTPanel panel_;
+  bool followsScale_ = false;  // the size of the view follows its scale even before the view is attached
 };
 
 /// Converts a Windows virtual key to a VST 3 key code. Returns 0 if there is none.

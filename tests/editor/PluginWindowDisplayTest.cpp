@@ -119,7 +119,8 @@ TEST_F(InstalledPluginWindow, ShowsEditorsAtTheScaleOfTheDisplay) {
       EXPECT_EQ(std::ranges::count(probe.Calls, isLate ? "attached" : "attached with scale"), windows);
     }
     EXPECT_EQ(std::ranges::count(probe.Calls, "scale without frame"), 0);
-    EXPECT_EQ(std::ranges::count(probe.Calls, "removed"), 2) << "views that remember their scaled size would grow";
+    EXPECT_EQ(std::ranges::count(probe.Calls, isLate ? "removed" : "removed with scale"), 2)
+        << "views that remember their size would grow";
   }
   FreeLibrary(library);
 }
