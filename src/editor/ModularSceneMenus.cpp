@@ -195,8 +195,7 @@ void TModularSceneMenus::AddCategory(TMenuItem& side, bool isInput, const TPortC
   for (const TModularPotentialIO* entry : entries) {
     TQuickMenuItem& item = Add<&Menus::SwitchPort>(menu, {});
     MakeSwitch(item, entry->Name, entry->Enabled);
-    // A removable port is deleted when it is switched off. The other ports then get new numbers, so the menu has to
-    // close.
+    // Removable ports can be deleted when one of them is switched off, so the menu has to close.
     const TModularIO* port = module_->FindIO(isInput, entry->PortID);
     if (port && port->Removable) item.Flags = qmfNormalCaption | qmfCloseOnAutoCheck;
     item.SetDefault(entry->IsMain);

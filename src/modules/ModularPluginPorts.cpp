@@ -82,20 +82,20 @@ void TModularPlugin::AddPortGroup(bool isInput) {
   CreateAudioPort(isInput, plugin_->Buses(isInput).Count() - 1, true);
 }
 
-/// Removes an audio bus that the user had added. The buses after it move up.
+/// Removes the audio buses that the user had added and has switched off, but only from the end: the other buses must
+/// keep their numbers, because each of them has its own sound.
 void TModularPlugin::PotentialIOReady(TModularIO* port) {
   if (!plugin_ || port->IOType != PortType::Audio) return;
   const bool isInput = port->IsInput;
-  const std::uint32_t bus = port->PortIndex;
-  DeleteIO(port);
-  plugin_->DeactivateBus(isInput);
-  const std::vector<TModularIO*> others = ListIOs(isInput, PortType::Audio);
-  {
-    const std::scoped_lock hold(Map->Lock());  // blocks find the buses by their indexes
-    for (TModularIO* other : others) other->PortIndex -= other->PortIndex > bus;
-  }
-  for (TModularIO* other : others) {
-    if (other->PortIndex >= bus) other->SetName(AudioPortName(isInput, static_cast<int>(other->PortIndex)));
+  std::vector<TModularIO*> ports = ListIOs(isInput, PortType::Audio);
+  std::ranges::sort(ports, std::ranges::greater(), &TModularIO::PortIndex);
+  for (TModularIO* last : ports) {
+    if (!last->Removable || last->Enabled) break;
+    if (savedIOs_) {  // a bus that the user adds later is a new one
+      std::erase_if(savedIOs_->Side(isInput), [last](const auto& saved) { return saved.ID == last->ID; });
+    }
+    DeleteIO(last);
+    plugin_->DeactivateBus(isInput);
   }
   ResizePointers();
 }

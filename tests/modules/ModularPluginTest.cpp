@@ -289,6 +289,8 @@ TEST_F(ModularPluginTest, RestoresStateAndPorts) {
     TModularPlugin& gain = AddEffect("Gain");
     gain.SetParamValue(0, 0, 0.25f);
     gain.AddPortGroup(false);
+    gain.AddPortGroup(false);
+    gain.ReactivateIO((gain.AllOutputs.end() - 2)->get());
     gain.EnablePotentialIO(Potential(gain, true, 0), true, true);
     gain.SaveRestorePluginState(state, true);
     for (const bool isInput : {true, false}) {
@@ -312,6 +314,9 @@ TEST_F(ModularPluginTest, RestoresStateAndPorts) {
     isInput ? collect(gain.AllInputs) : collect(gain.AllOutputs);
     EXPECT_EQ(restored, saved);
   }
+  gain.ReactivateIO(gain.AllOutputs.back().get());
+  gain.AddPortGroup(false);
+  EXPECT_TRUE(gain.AllOutputs.back()->Enabled) << "the saved port with this index was off";
 }
 
 TEST_F(ModularPluginTest, AddsAndRemovesBuses) {
@@ -323,10 +328,13 @@ TEST_F(ModularPluginTest, AddsAndRemovesBuses) {
   EXPECT_EQ(gain.GetStats().OutCount, 2);
   EXPECT_FLOAT_EQ(Render(), 1);
   gain.ReactivateIO(gain.AllOutputs[before].get());
-  EXPECT_EQ(gain.AllOutputs.size(), before + 1);
-  EXPECT_EQ(gain.GetStats().OutCount, 1);
-  EXPECT_EQ(gain.AllOutputs.back()->GetPortIndex(), before) << "the next bus moves up";
-  EXPECT_EQ(gain.AllOutputs.back()->Name, u"Output 1");
+  EXPECT_EQ(gain.AllOutputs.size(), before + 2);
+  EXPECT_EQ(gain.AllOutputs.back()->GetPortIndex(), before + 1) << "the next bus keeps its sound";
+  EXPECT_EQ(gain.AllOutputs.back()->Name, u"Output 2");
+  EXPECT_FLOAT_EQ(Render(), 1);
+  gain.ReactivateIO(gain.AllOutputs.back().get());
+  EXPECT_EQ(gain.AllOutputs.size(), before);
+  EXPECT_EQ(gain.GetStats().OutCount, 0);
   EXPECT_FLOAT_EQ(Render(), 1);
 }
 
