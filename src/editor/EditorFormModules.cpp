@@ -169,9 +169,10 @@ void TSynthEditorForm::FilesDropped(TObject*, TShiftState shift, TPoint point, s
   const bool taken = plugin && (!makesModule || plugin->IsOwnStateFile(file))
                          ? plugin->LoadDroppedPreset(file)
                          : makesModule && AddModuleFromFile(file, shift, point);
+  const bool isTemporary = ExtractFilePath(file) == main_->DragFolder();
   if (!taken) {
     effect = DropEffect::None;
-  } else if (effect != DropEffect::Move || !makesModule) {
+  } else if (effect != DropEffect::Move || !makesModule || !isTemporary) {
     effect = DropEffect::Copy;
   } else {
     MoveToTrash(file);

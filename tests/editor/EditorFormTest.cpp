@@ -36,6 +36,7 @@ class FakeMain final : public TEditorOwner {
   std::vector<TPluginLoadParams> Added;
   std::vector<std::int64_t> Requests;
   bool Refuses = false;
+  String DragPath;
 
   TModularMap& GetMap() override { return Graph.Map; }
   TPathManagerWrapper& GetPathManager() override { return paths_; }
@@ -47,7 +48,7 @@ class FakeMain final : public TEditorOwner {
   }
   bool ShowRenameDialog(int, int, StringView, String&) override { return false; }
   void ShowHint(StringView, StringView) override {}
-  String DragFolder() const override { return {}; }
+  String DragFolder() const override { return DragPath; }
   bool IsHostActive() const override { return true; }
   bool IsEditorHidden() const override { return false; }
   std::int32_t GetTickRate() const override { return 48; }
@@ -354,10 +355,12 @@ TEST_F(EditorForm, AddsModulesForDroppedStateFiles) {
   main_->Refuses = true;
   EXPECT_EQ(drop(u"Delay.ovs", DropEffect::Move), DropEffect::None);
   main_->Refuses = false;
+  EXPECT_EQ(drop(u"Delay.ovs", DropEffect::Move), DropEffect::Copy) << "from a file manager";
   EXPECT_TRUE(FileExistsNotDir(folder_.File(u"Delay.ovs")));
+  main_->DragPath = ExtractFilePath(folder_.File(u"Delay.ovs"));
   EXPECT_EQ(drop(u"Delay.ovs", DropEffect::Move), DropEffect::Move);
   EXPECT_FALSE(FileExistsNotDir(folder_.File(u"Delay.ovs"))) << "moved to the trash";
-  ASSERT_EQ(main_->Added.size(), 2u);
+  ASSERT_EQ(main_->Added.size(), 3u);
   EXPECT_EQ(main_->Added[0].Place, form_->Scene->PlaceAt({300, 200}));
   EXPECT_EQ(main_->Added[0].ConnectPortA, nullptr);
 }
