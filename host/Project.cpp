@@ -105,14 +105,18 @@ void Project::Watch(TObject*) {
     return LeaveLoop();
   }
   const std::int64_t idle = Cocoa.QNScreenGetMetric(ScreenMetric::IdleTime);
-  const auto now = Clock::now(), touched = now - milliseconds(std::max<std::int64_t>(idle, 0));
-  if (touched + PluginActivity <= copied_) copied_ = now;  // nothing can have changed
-  keeper_.ReportAlive(touched > copied_ ? now - copied_ : 0s, copyTime_);
+  const auto now = Clock::now();
+  // While a plug-in loads, neither this function nor the user's keys are handled. These keys take effect only now.
+  const bool isLate = now > watched_ + 2 * milliseconds(WatchInterval);
+  touched_ = std::max(touched_, now - milliseconds(isLate ? 0 : std::max<std::int64_t>(idle, 0)));
+  if (touched_ + PluginActivity <= copied_) copied_ = now;  // nothing can have changed
+  keeper_.ReportAlive(touched_ > copied_ ? now - copied_ : 0s, copyTime_);
   // The application also counts as inactive while the user works in a window that a plug-in made itself.
   const auto pause =
       std::max<Clock::duration>(Application->Active() ? CopyInterval : BackgroundCopyInterval, CopyShare * copyTime_);
-  if (touched + PluginActivity > copied_ && now > copied_ + pause && idle >= 0 && Application->ModalLevel() == 0)
+  if (touched_ + PluginActivity > copied_ && now > copied_ + pause && idle >= 0 && Application->ModalLevel() == 0)
     KeepCopy();
+  watched_ = Clock::now();
 }
 
 bool Project::KeepCopy() {
