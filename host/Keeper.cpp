@@ -183,12 +183,11 @@ void Watch::Take(const Message& message, const std::byte* data) {
     const std::span state(data + text.size(), message.StateSize);
     project_ = text;
     if (state.empty()) {
-      for (std::string* const file : {&opened_, &written_}) {
-        if (file->empty()) continue;  // Do not access the project's folder without need, because it may not respond.
-        // The user may have saved the project in this very file.
-        if (!IsSameFile(*file, project_)) MoveToTrash(ToUtf16(*file));
-        file->clear();
-      }
+      MoveToTrash(ToUtf16(std::exchange(written_, {})));
+      // The user may have saved the project in the file that was opened. This is done last, and only if necessary,
+      // because the project's folder may not respond.
+      if (!opened_.empty() && !IsSameFile(opened_, project_)) MoveToTrash(ToUtf16(opened_));
+      opened_.clear();
     }
     if (StateWithoutViews(state) != StateWithoutViews(state_)) {  // moving a view does not count as a change
       state_.assign(state.begin(), state.end());
