@@ -93,8 +93,11 @@ void Editor::Adopt(std::uintptr_t window) {
   const auto owners = X11OwnerChain(window);
   for (const Editor* editor : Editors()) {
     Window* const surface = editor->view_ ? editor->view_->Surface() : nullptr;
-    if (surface && std::find(owners.begin(), owners.end(), editor->native_->winId()) != owners.end())
-      SetX11Owner(QtDisplay(), window, surface->Native().winId());
+    if (!surface || std::find(owners.begin(), owners.end(), editor->native_->winId()) == owners.end()) continue;
+    // Some window managers have already placed the dialog behind our window. It is raised before its owner is set:
+    // afterwards, IceWM wrongly assumes that it is in front.
+    RaiseX11Window(QtDisplay(), window);
+    SetX11Owner(QtDisplay(), window, surface->Native().winId());
   }
 }
 

@@ -289,6 +289,8 @@ void SetX11Owner(Display* qtDisplay, std::uintptr_t window, std::uintptr_t owner
   XSetTransientForHint(qtDisplay, window, owner);
 }
 
+void RaiseX11Window(Display* qtDisplay, std::uintptr_t window) { XRaiseWindow(qtDisplay, window); }
+
 std::vector<std::uintptr_t> X11OwnerChain(std::uintptr_t window) {
   Display* display = Connection();
   Window owner = None;

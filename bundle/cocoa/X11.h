@@ -57,6 +57,7 @@ void GrabX11Pointer(Display* qtDisplay, std::uintptr_t window);
 void GrabX11Shortcuts(Display* qtDisplay, std::uintptr_t window);
 /// Sets the window's owner. The window manager keeps the window in front of it.
 void SetX11Owner(Display* qtDisplay, std::uintptr_t window, std::uintptr_t owner);
+void RaiseX11Window(Display* qtDisplay, std::uintptr_t window);
 /// Returns the window's owner, followed by all ancestors of the owner. Empty if the window has none.
 std::vector<std::uintptr_t> X11OwnerChain(std::uintptr_t window);
 /// Starts to watch for windows that appear on the screen. Returns the socket that becomes readable when one does, or
