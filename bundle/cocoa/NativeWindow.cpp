@@ -50,13 +50,13 @@ bool NativeWindow::event(QEvent* event) {
   const KeepAlive keepAlive(*this);
   switch (event->type()) {
     case QEvent::Expose:
-      // Sets the owners of tools again: the window manager may not have known the main window the first time.
-      if (!std::exchange(exposed_, isExposed()) && exposed_) owner_->KeepToolsInFront();
-      if (isExposed()) {
-        owner_->Content().ShowAgain();
+      if (!std::exchange(exposed_, isExposed()) && exposed_) {
+        // Sets the owners of tools again: the window manager may not have known the main window the first time.
+        owner_->KeepToolsInFront();
         // Only a window that is on the screen can have the keyboard focus.
         if (KeyWindow() && &KeyWindow()->Surface() == owner_) ReclaimKeyboard();
       }
+      if (isExposed()) owner_->Content().ShowAgain();
       break;
     case QEvent::UpdateRequest:
       owner_->Content().PaintNow();
