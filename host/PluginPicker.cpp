@@ -11,7 +11,10 @@ void PluginPicker::Show(bool effects, bool generators) {
   // A closed menu stays active until the keys that were typed ahead have been handled. They may open the next picker.
   if (IsQuickMenuActive() && !ActiveQuickMenu->Windows().empty()) return;
   TInstalledPluginList& database = PluginScanner()->Installed;
-  if (database.Plugins().empty()) database.LoadExisting();
+  if (!database.IsCurrent()) {
+    database.Clear();
+    database.LoadExisting();
+  }
   TStringList lines;
   lines.SetSorted(true);
   for (const auto& plugin : database.Plugins()) {
