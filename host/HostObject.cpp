@@ -71,11 +71,9 @@ std::string RemoveControlCharacters(const std::string& text) {
   return ToUtf8(plain);
 }
 
-/// Returns whether a message reports a problem. Two kinds do not: texts of hosted plug-ins, which follow the plug-in's
-/// name and "says:", and names of calls, such as "SetCurrentPreset(2)", which contain no space.
-bool IsProblem(std::string_view text) {
-  return text.find(' ') != std::string_view::npos && text.find(" says: ") == std::string_view::npos;
-}
+/// Returns whether a message reports a problem. Texts of hosted plug-ins, which follow the plug-in's name and "says:",
+/// do not.
+bool IsProblem(std::string_view text) { return text.find(" says: ") == std::string_view::npos; }
 
 /// Converts the format of message boxes to plain text: "title|message", with bars around names, and Windows line ends.
 std::string PlainMessage(const char* text) {
@@ -143,6 +141,8 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
       return static_cast<std::int64_t>(PluginMenuLayout::SubMenus);
     case HostRequest::PluginMessage: {
       const std::string text = RemoveSenders(reinterpret_cast<const char*>(value));
+      // Names of calls, such as "SetCurrentPreset(2)", are only useful in a log.
+      if (text.find(' ') == std::string::npos) return 0;
       if (IsProblem(text)) HasProblem = true;
       PrintMessage(text);
       return 0;

@@ -33,9 +33,7 @@ WindowServices::WindowServices(Session& session, TPoint size, bool interactive)
   };
   session.Host.Message = [this, print = print_](const std::string& text) {
     print(text);
-    // Names of calls, such as "SetCurrentPreset(2)", are only useful in a log.
-    const bool namesACall = text.find(' ') == std::string::npos;
-    if (!namesACall) MainQueue::Queue([this, text] { window_.ShowMessage(text); }, this);
+    MainQueue::Queue([this, text] { window_.ShowMessage(text); }, this);
   };
   if (interactive) session.Host.Ask = ShowMessageBox;
 }

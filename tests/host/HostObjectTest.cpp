@@ -25,4 +25,7 @@ TEST(HostObject, RemovesSendersFromMessages) {
   const char* const text = "Meshlo says: Meshlo says: Vantic Wrapper says: Reverb says: No disk.";
   host.HandleMessage(0, meshlo::HostRequest::PluginMessage, 0, reinterpret_cast<std::intptr_t>(text));
   EXPECT_EQ(shown, "Reverb says: No disk.");
+  host.HandleMessage(0, meshlo::HostRequest::PluginMessage, 0,
+                     reinterpret_cast<std::intptr_t>("Meshlo says: SetCurrentPreset(2)"));
+  EXPECT_EQ(shown, "Reverb says: No disk.") << "names of calls are only logged";
 }
