@@ -183,7 +183,7 @@ bool TCustomWheel::SelectPoint(TMouseButton button, TShiftState shift, int x, in
 }
 
 void TCustomWheel::BeginDrag(TShiftState shift) {
-  if (!StartCursorDrag(shift, Has(wwFixedMoveSpeed) ? 1 : 3)) {
+  if (!StartCursorDrag(shift, GetCursorPos(), Has(wwFixedMoveSpeed) ? 1 : 3)) {
     pausesOff_ = false;
     UpdateFineMask();
     return ReleaseQuickCapture(this);

@@ -173,9 +173,7 @@ void TMinimap::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
     viewStart_ = {scene_->HPos(), scene_->VPos()};
     moved_ = false;
     dragStart_ = DraggedPoint();
-    StartCursorDrag(shift);
-    const TPoint press = ClientToScreen({x, y}), now = std::exchange(*CursorDragReturn(), press);
-    missedMove_ = {now.X - press.X, now.Y - press.Y};
+    StartCursorDrag(shift, ClientToScreen({x, y}));
   }
   Super::MouseDown(button, shift, x, y);
 }
@@ -187,8 +185,8 @@ void TMinimap::MouseMove(TShiftState shift, int x, int y) {
     const bool falling = handle == TMinimapCorner::TopLeft || handle == TMinimapCorner::BottomRight;
     return SetCursor(DragAt({x, y}) != TDrag::Resize ? crDefault : falling ? crSizeNWSE : crSizeNESW);
   }
-  const TPoint delta = GetCursorDragDelta(), missed = std::exchange(missedMove_, {});
-  const int dx = missed.X - delta.X, dy = missed.Y - delta.Y;
+  const TPoint delta = GetCursorDragDelta(ClientToScreen({x, y}));
+  const int dx = -delta.X, dy = -delta.Y;
   if (dx == 0 && dy == 0) return;
   moved_ = true;
   // When the pointer turns back from an edge, it first has to return to where the edge stopped the minimap.

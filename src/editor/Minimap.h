@@ -86,9 +86,8 @@ class TMinimap : public TVectorPanel {
   // Pointer movement that is not applied yet because an edge stops the minimap. For the view, all movement since the
   // press.
   TPoint pendingMove_;
-  TPoint missedMove_;  // movement between the press and its handling
-  TPoint viewStart_;   // scroll position at the press
-  TPoint dragStart_;   // DraggedPoint at the press
+  TPoint viewStart_;  // scroll position at the press
+  TPoint dragStart_;  // DraggedPoint at the press
   bool moved_ = false;
 };
 

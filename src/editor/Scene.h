@@ -145,7 +145,7 @@ class TScene : public TVectorPanel {
   virtual void UndoDrag();
   /// Returns whether the pointer may reappear on the dragged object instead of where the drag began.
   virtual bool CanRestoreCursor(TShiftState) { return true; }
-  void DragMouseMove(TShiftState shift);
+  void DragMouseMove(TShiftState shift, TPoint at);
   /// Repaints what a step of the drag has changed.
   virtual void InvalidateDrag() { Invalidate(); }
   void EndDrag(TShiftState shift);
@@ -166,7 +166,6 @@ class TScene : public TVectorPanel {
   void UpdateMetrics();
   void UpdateScrollOffset();
   void MoveDraggedItems(float dx, float dy);
-  void DragToRelease(TShiftState shift, TPoint release);
 
   std::vector<std::unique_ptr<TSceneItem>> items_;
   std::vector<TSceneItem*> selection_;
@@ -175,7 +174,6 @@ class TScene : public TVectorPanel {
   float zoomX_ = 1, zoomY_ = 1;
   int updateLock_ = 0;
   TSceneHit hover_;
-  TPoint missedMove_;  // pointer movement that the drag has not received yet
   String lastHint_;
   std::uint32_t lastDragEnd_ = 0;
   bool viewActive_ = false;

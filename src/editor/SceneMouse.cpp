@@ -6,7 +6,6 @@
 #include "toolkit/painting/CursorDrag.h"
 #include "window/MouseHelp.h"
 #include "window/MouseOwner.h"
-#include "window/WindowApi.h"
 
 namespace meshlo {
 
@@ -73,15 +72,12 @@ void TScene::BeginDrag(int mode, TShiftState shift, TSceneItem* item, TPointF st
   grabOffset_ = grabOffset;
   movedBy_ = {};
   dragItem_ = item;
-  StartCursorDrag(shift);
-  const TPoint press{RoundToInt(start.X), RoundToInt(start.Y)};
-  const TPoint now = ScreenToClient(std::exchange(*CursorDragReturn(), ClientToScreen(press)));
-  missedMove_ = {now.X - press.X, now.Y - press.Y};
+  StartCursorDrag(shift, ClientToScreen({RoundToInt(start.X), RoundToInt(start.Y)}));
   Invalidate();
 }
 
 void TScene::MouseMove(TShiftState shift, int x, int y) {
-  if (dragMode_ != dmNone && dragMode_ != dmClicked) return DragMouseMove(shift);
+  if (dragMode_ != dmNone && dragMode_ != dmClicked) return DragMouseMove(shift, {x, y});
   SetHover(HitTest(shift, static_cast<float>(x), static_cast<float>(y)));
   const TCursor cursor = GetPartCursor(hover_);
   SetCursor(cursor);
@@ -91,10 +87,9 @@ void TScene::MouseMove(TShiftState shift, int x, int y) {
   Super::MouseMove(shift, x, y);
 }
 
-void TScene::DragMouseMove(TShiftState shift) {
-  const TPoint delta = GetCursorDragDelta();
-  const TPoint missed = std::exchange(missedMove_, {});
-  const auto dx = static_cast<float>(missed.X - delta.X), dy = static_cast<float>(missed.Y - delta.Y);
+void TScene::DragMouseMove(TShiftState shift, TPoint at) {
+  const TPoint delta = GetCursorDragDelta(ClientToScreen(at));
+  const auto dx = static_cast<float>(-delta.X), dy = static_cast<float>(-delta.Y);
   dragPoint_ = {dragPoint_.X + dx, dragPoint_.Y + dy};
   if (!IsDragThresholdExceeded(RoundToInt(dragPoint_.X), RoundToInt(dragPoint_.Y), -1)) return;
   SetDragStartPoint(NoDragStart, 0);
@@ -130,7 +125,7 @@ void TScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
     constexpr std::uint32_t afterDrag = 20;  // milliseconds; a click within this time belongs to the drag
     if (dragMode_ != dmNone && dragMode_ != dmClicked) {
       const bool selected = dragMode_ == dmRubberBand;
-      DragToRelease(shift, {x, y});
+      if (TPoint{x, y} != CanceledPress) DragMouseMove(shift, {x, y});
       EndDrag(shift);
       if (selected) DoSelectionChanged();
     } else if (dragMode_ == dmNone && GetTickCount() - lastDragEnd_ > afterDrag &&
@@ -143,18 +138,6 @@ void TScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
     }
   }
   Super::MouseUp(button, shift, x, y);
-}
-
-/// Moves the drag to the point of the release, because the pointer may have moved on since. If the pointer is far away
-/// now, it was not moved by hand, and the last reported point counts.
-void TScene::DragToRelease(TShiftState shift, TPoint release) {
-  if (release == CanceledPress) return;
-  constexpr int farthest = 200;
-  const TPoint now = ScreenToClient(GetCursorPos());
-  const TPoint back{release.X - now.X, release.Y - now.Y};
-  if (std::max(std::abs(back.X), std::abs(back.Y)) > farthest) return;
-  missedMove_ = {missedMove_.X + back.X, missedMove_.Y + back.Y};
-  DragMouseMove(shift);
 }
 
 void TScene::KeyDown(std::uint16_t& key, TShiftState shift) {

@@ -299,6 +299,25 @@ TEST_F(GraphScene, WireEndsWhereTheButtonIsReleased) {
   EXPECT_TRUE(organ.Out().Connections.empty()) << "a busy program may receive no movement in between";
 }
 
+/// While a plug-in loads, the user draws wires, sets levels, and goes on with something else.
+TEST_F(GraphScene, LateDragsEndWhereTheButtonWasReleased) {
+  TestModule &organ = AddModule(u"Organ", 150, 100), &echo = AddModule(u"Echo", 350, 100, 2);
+  const TPoint now = scene_->ClientToScreen({600, 390});
+  const auto dragLate = [&](TPoint from, TPoint to) {
+    SetCursorPos(now.X, now.Y);
+    scene_->MouseDown(mbLeft, 0, from.X, from.Y);
+    scene_->MouseMove(ssLeft, to.X, to.Y);
+    scene_->MouseUp(mbLeft, 0, to.X, to.Y);
+    EXPECT_EQ(GetCursorPos(), now) << "the pointer does not jump";
+  };
+  dragLate(At(organ.Out()), At(echo.In(0)));
+  dragLate(At(echo.In(0)), At(echo.In(1)));
+  ASSERT_TRUE(organ.Out().IsConnectedTo(&echo.In(1)));
+  const TModularConnection& wire = *organ.Out().Connections[0];
+  dragLate(At(wire), {At(wire).X, At(wire).Y - 50});
+  EXPECT_FLOAT_EQ(wire.Gain, 1.25f);
+}
+
 TEST_F(GraphScene, WireReachesModulesAtTheEdgeOfTheView) {
   TestModule &organ = AddModule(u"Organ", 150, 100), &echo = AddModule(u"Echo", 600, 100);
   AddModule(u"Choir", 1200, 100);

@@ -321,6 +321,16 @@ TEST_F(Scroller, DragsWithAHiddenPointerAreNotLimited) {
   SetCursorPos(area.Left + 50, 297);
   EXPECT_EQ(GetCursorDragDelta(), (TPoint{-30, 0}));
   EndCursorDrag();
+
+  const TPoint edge{area.Right - 30, 300}, inside{area.Left + 34, 300}, next{area.Right - 29, 300};
+  ASSERT_TRUE(StartCursorDrag(0, edge));
+  SetCursorPos(edge.X, edge.Y);
+  GetCursorDragDelta(edge);
+  EXPECT_EQ(GetCursorPos(), inside);
+  SetCursorPos(next.X, next.Y);
+  EXPECT_EQ(GetCursorDragDelta(inside), TPoint()) << "a pen has moved again since this event";
+  EXPECT_EQ(GetCursorDragDelta(next), (TPoint{-1, 0}));
+  EndCursorDrag();
 }
 
 TEST_F(Scroller, ReleasesThePointerWhenDisabled) {

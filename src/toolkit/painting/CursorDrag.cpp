@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "window/Screen.h"
-#include "window/WindowApi.h"
 
 namespace meshlo {
 namespace {
@@ -29,34 +28,43 @@ int Movement(int from, int to, int wrapped) {
 
 int Wrapped(int at, int from, int to) { return at < from ? at + to - from : at > to ? at - (to - from) : at; }
 
+/// Returns whether the pointer is still near the last mouse event of the drag. If the program was busy, the user may
+/// already have moved on to something else, and the pointer must not jump.
+bool IsNearLastEvent(const Drag& drag, TPoint pointer) {
+  constexpr int farthest = 32;
+  return std::abs(Movement(drag.Last.X, pointer.X, drag.Wrapped.X)) <= farthest &&
+         std::abs(Movement(drag.Last.Y, pointer.Y, drag.Wrapped.Y)) <= farthest;
+}
+
 }  // namespace
 
-bool StartCursorDrag(TShiftState shift, int touchSpeed) {
+bool StartCursorDrag(TShiftState shift, TPoint press, int touchSpeed) {
   if (drag) return false;
   constexpr int margin = 32;
-  const TPoint at = GetCursorPos();
-  const TRect area = Screen->MonitorFromPoint(at)->WorkAreaRect();
+  const TRect area = Screen->MonitorFromPoint(press)->WorkAreaRect();
   const TRect bounds{area.Left + margin, area.Top + margin, area.Right - margin, area.Bottom - margin};
   const bool touch = (shift & (ssExtra1 | ssExtra2)) != 0;
-  drag = {at, at, bounds, {}, touch, touch ? touchSpeed : 1};
+  drag = {press, press, bounds, {}, touch, touch ? touchSpeed : 1};
   ShowCursor(false);
   return true;
 }
 
-TPoint GetCursorDragDelta() {
+TPoint GetCursorDragDelta(TPoint at) {
   if (!drag) return {};
-  const TPoint at = GetCursorPos();
   const TRect& bounds = drag->Bounds;
   const TPoint delta{Movement(at.X, drag->Last.X, drag->Wrapped.X) * drag->Speed,
                      Movement(at.Y, drag->Last.Y, drag->Wrapped.Y) * drag->Speed};
   drag->Last = at;
   if (drag->Touch) return delta;
-  const TPoint inside{Wrapped(at.X, bounds.Left, bounds.Right), Wrapped(at.Y, bounds.Top, bounds.Bottom)};
-  if (inside != at) {
+  const TPoint now = GetCursorPos();
+  if (!IsNearLastEvent(*drag, now)) return delta;
+  const TPoint inside{Wrapped(now.X, bounds.Left, bounds.Right), Wrapped(now.Y, bounds.Top, bounds.Bottom)};
+  if (inside != now) {
     SetCursorPos(inside.X, inside.Y);
-    drag->Last = inside;
-    if (inside.X != at.X) drag->Wrapped.X = bounds.Width();
-    if (inside.Y != at.Y) drag->Wrapped.Y = bounds.Height();
+    // The event may have happened before or after an earlier jump of the pointer.
+    drag->Last = {inside.X - Movement(at.X, now.X, drag->Wrapped.X), inside.Y - Movement(at.Y, now.Y, drag->Wrapped.Y)};
+    if (inside.X != now.X) drag->Wrapped.X = bounds.Width();
+    if (inside.Y != now.Y) drag->Wrapped.Y = bounds.Height();
   }
   return delta;
 }
@@ -66,7 +74,7 @@ TPoint* CursorDragReturn() { return drag ? &drag->Return : nullptr; }
 bool EndCursorDrag() {
   if (!drag) return false;
   const Drag ended = *std::exchange(drag, std::nullopt);
-  if (!ended.Touch) SetCursorPos(ended.Return.X, ended.Return.Y);
+  if (!ended.Touch && IsNearLastEvent(ended, GetCursorPos())) SetCursorPos(ended.Return.X, ended.Return.Y);
   ShowCursor(true);
   return true;
 }
