@@ -1,5 +1,6 @@
 #include "window/MouseOwner.h"
 
+#include "platform/Clock.h"
 #include "window/DragEngine.h"
 #include "window/Form.h"
 #include "window/WindowApi.h"
@@ -8,6 +9,7 @@ namespace meshlo {
 namespace {
 
 bool outsideClient = false;
+MouseOwner::TPress lastPress;
 
 }  // namespace
 
@@ -32,13 +34,20 @@ bool MouseOwner::UpdateFromEvent(TCustomForm& form, const BridgeMouse& mouse) {
     if (mouse.Action == MouseAction::Move && (before & ~state.MouseFlags & MouseFlag::Buttons)) CancelPress();
   }
   // A press ends the current gesture, whose own end may have been lost.
-  if (mouse.Action == MouseAction::Down) state.GestureControl = nullptr;
+  if (mouse.Action == MouseAction::Down) {
+    state.GestureControl = nullptr;
+    if (form.FormStyle() != fsMacPopupMenu) {
+      lastPress = {form.ClientToScreen(NSPointToPoint({mouse.X, mouse.Y})), GetTickCount()};
+    }
+  }
   if (state.GestureControl) return false;
   if (mouse.Button == 0 && mouse.Action == MouseAction::Down) state.WindowCapture = &form;
   if (mouse.Button == 0 && mouse.Action == MouseAction::Up) state.WindowCapture = nullptr;
   if (mouse.Action == MouseAction::Move && !(state.MouseFlags & MouseFlag::Left)) state.WindowCapture = nullptr;
   return true;
 }
+
+MouseOwner::TPress MouseOwner::LastPress() { return lastPress; }
 
 TControl* MouseOwner::Gesture() { return GlobalState().GestureControl; }
 void MouseOwner::SetGesture(TControl* control) { GlobalState().GestureControl = control; }

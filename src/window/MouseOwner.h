@@ -24,6 +24,13 @@ class MouseOwner {
   /// be ignored.
   static bool UpdateFromEvent(TCustomForm& form, const BridgeMouse& mouse);
 
+  struct TPress {
+    TPoint Position;         // on the screen
+    std::uint32_t Time = 0;  // milliseconds, as from GetTickCount
+  };
+  /// The last press in a form of this module, except for menus.
+  static TPress LastPress();
+
   /// The control that handles the current touch gesture.
   static TControl* Gesture();
   static void SetGesture(TControl* control);

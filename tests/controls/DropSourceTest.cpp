@@ -147,7 +147,7 @@ TEST_F(DragOut, MenuItemsAreDraggedAtFullSize) {
     width = Top()->ItemRectOnScreen(0).Width();
     Menu->MenuMouseMove(at);
     Menu->MenuMouseDown(mbLeft, at);
-    Menu->MenuMouseMove({at.X + 20, at.Y + 20});
+    Menu->MenuMouseMove({at.X + 20, at.Y + 40});
     Settle();
   });
   EXPECT_EQ(Result, drDropCopy);

@@ -124,6 +124,24 @@ TEST_F(QuickMenus, ClickTheChosenItemAfterClosing) {
   EXPECT_EQ(listener_.Log, u"!Three.!") << "a click elsewhere closes the menu";
 }
 
+TEST_F(QuickMenus, IgnoreClicksThatWereNotMeantForThem) {
+  TPoint at;
+  Open([&] {
+    at = PointOf(Top(), 3);
+    const TPoint behind = Form->ScreenToClient(at);
+    Click(Form, behind.X, behind.Y);
+    EXPECT_EQ(Top(), nullptr) << "the click was made before the menu appeared";
+  });
+  EXPECT_EQ(listener_.Log, u"");
+  Open([&] {
+    const TPoint inMenu = Top()->ScreenToClient(at);
+    Click(Top(), inMenu.X + 3, inMenu.Y - 2);
+    ASSERT_NE(Top(), nullptr) << "the second half of a double-click";
+    Press(Top(), 0);
+  });
+  EXPECT_EQ(listener_.Log, u"One.");
+}
+
 TEST_F(QuickMenus, OpenSubMenusWhenTheMouseRests) {
   Open([&] {
     Point(Top(), 5);
@@ -458,19 +476,20 @@ TEST_F(QuickMenus, SupportDraggingItemsOut) {
   } target{Menu};
   Item(0)->Flags = qmfDraggable;
   Item(0)->OnClick = On<&Target::Click>(&target);
-  const auto drag = [&](int distance) {
+  const auto drag = [&](int fromItem) {
     const TPoint at = Top()->ScreenToClient(PointOf(Top(), 0));
+    const int bottom = Top()->ItemRectOnScreen(0).Bottom - Top()->Top();
     Mouse(Top(), MouseAction::Move, at.X, at.Y);
     Mouse(Top(), MouseAction::Down, at.X, at.Y);
-    Mouse(Top(), MouseAction::Move, at.X + distance, at.Y - distance, 0, MouseFlag::Left);
+    Mouse(Top(), MouseAction::Move, at.X + 15, bottom + fromItem, 0, MouseFlag::Left);
   };
   Open([&] {
-    drag(8);
+    drag(7);
     EXPECT_NE(Top(), nullptr);
   });
-  EXPECT_FALSE(target.Dragged);
+  EXPECT_FALSE(target.Dragged) << "the mouse has slipped";
   Open([&] {
-    drag(9);
+    drag(8);
     EXPECT_EQ(Top(), nullptr);
   });
   EXPECT_TRUE(target.Dragged);

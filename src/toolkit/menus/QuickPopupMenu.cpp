@@ -386,13 +386,14 @@ void TQuickPopupMenu::UpdateWindows() {
 bool TQuickPopupMenu::DragOut(TPoint point) {
   constexpr int threshold = 8;
   if (!dragStart_) return false;
-  if (std::abs(point.X - dragStart_->X) <= threshold && std::abs(point.Y - dragStart_->Y) <= threshold) return false;
-  TQuickPopupMenuWindow* window = WindowAt(*dragStart_);
-  const TPoint start = *std::exchange(dragStart_, std::nullopt);
-  if (!window) return false;
-  const int index = window->IndexAt(start);
+  const TPoint start = *dragStart_;
+  TQuickPopupMenuWindow* window = WindowAt(start);
+  const int index = window ? window->IndexAt(start) : -1;
+  const TRect rect = index < 0 ? TRect() : window->ItemRectOnScreen(index);
+  // A slip on the item must not drop it on what is behind the menu.
+  if (Grown(rect, threshold).Contains(point)) return false;
+  dragStart_.reset();
   if (index < 0 || !window->Entry(index).Selectable()) return false;
-  const TRect rect = window->ItemRectOnScreen(index);
   DragImage = window->RenderItemImage(index);
   DragHotSpot = {point.X - rect.Left, point.Y - rect.Top};
   Dragging = true;

@@ -135,7 +135,7 @@ class TQuickPopupMenu : public TPopupMenu {
   const TMenuItem* chosen_ = nullptr;  // only compared, because the item may have been freed
   TQuickPopupOptions options_ = poMultiAlphaBlend | poScrollOnMouseWheel;
 
-  bool ignoreMouseUp_ = false;  // the next release belongs to the press that opened the menu
+  bool ignoreMouseUp_ = false;  // the next release belongs to the click or double-click that opened the menu
   // State when the menu opened
   bool hadComponent_ = false;
   bool applicationWasActive_ = false;

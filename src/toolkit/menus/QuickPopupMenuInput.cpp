@@ -2,6 +2,7 @@
 
 #include "platform/Clock.h"
 #include "toolkit/menus/QuickPopupMenu.h"
+#include "window/MouseOwner.h"
 #include "window/WindowApi.h"
 
 // Mouse and keyboard input of an open menu.
@@ -67,6 +68,15 @@ std::pair<int, bool> FindLetter(const TQuickPopupMenuWindow& window, char16_t le
   return {-1, false};
 }
 
+/// Returns whether a press in a menu is the second one of a double-click. The first one has opened the menu.
+bool EndsDoubleClick(TPoint point) {
+  constexpr std::uint32_t longest = 500;  // milliseconds
+  constexpr int farthest = 10;
+  const MouseOwner::TPress first = MouseOwner::LastPress();
+  const int distance = std::abs(point.X - first.Position.X) + std::abs(point.Y - first.Position.Y);
+  return GetTickCount() - first.Time <= longest && distance <= MenuDispMetrics->ScaleFloor(farthest);
+}
+
 }  // namespace
 
 void TQuickPopupMenu::MenuMouseMove(TPoint point) {
@@ -94,7 +104,10 @@ void TQuickPopupMenu::MenuMouseMove(TPoint point) {
 
 void TQuickPopupMenu::MenuMouseDown(TMouseButton button, TPoint point) {
   TQuickPopupMenuWindow* window = WindowAt(point);
-  if (!window) return CloseWindow(nullptr);
+  // A press that another window has received was made before the menu appeared.
+  const TCustomForm* const receiver = GlobalState().KeyForm;
+  if (!window || (receiver && receiver != window)) return CloseWindow(nullptr);
+  ignoreMouseUp_ = EndsDoubleClick(point);
   if (button != mbLeft || window->PassToScrollBar(WM_LBUTTONDOWN, point)) return;
   const int index = window->IndexAt(point);
   if (index < 0) return;
