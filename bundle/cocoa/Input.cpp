@@ -243,7 +243,7 @@ bool HandleWheel(Window& surface, const QWheelEvent& event) {
 bool SendKey(Window& surface, int kind, BridgeKey key) {
   Window* target = KeyWindow() && !KeyWindow()->Blocked() ? KeyWindow() : &surface;
   if (target->Blocked()) return false;
-  const BridgeHandle window = &target->Surface() == &surface ? surface.Handle() : nullptr;
+  const BridgeHandle window = target->Surface().Handle();
   if (target->Send(kind, &key) != 0) return true;
   // Keys that embedded content does not use go to the window around it. Keys that a menu does not use do not go to the
   // window behind the menu.

@@ -362,6 +362,11 @@ TEST_F(CocoaWindow, KeepsEventsAndPropertiesInsideAnotherWindow) {
   Cocoa.QNSendInput(host.Window, &key);
   EXPECT_EQ(editorEvents.Count(WindowEvent::KeyDown), 1);
   EXPECT_EQ(hostEvents.Count(WindowEvent::KeyDown), 1) << "the embedded window did not use the key";
+  TestWindow closing(app_, {300, 0, 400, 100});
+  ObjectSetPropBool(closing.Window, WindowProp::BecomesKey, false);
+  closing.Show();
+  Cocoa.QNSendInput(closing.Window, &key);
+  EXPECT_EQ(hostEvents.Count(WindowEvent::KeyDown), 2) << "the key arrived at a window that is just closing";
 
   ObjectSetPropRect(editor.Window, WindowProp::Frame, {0, 0, 100, 90});
   EXPECT_EQ(ObjectGetPropRect(editor.Window, WindowProp::Frame), (TRect{120, 130, 220, 220}))
