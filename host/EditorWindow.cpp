@@ -5,12 +5,15 @@
 
 #include <algorithm>
 
+#include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
 #include "runtime/Streams.h"
 #include "toolkit/forms/WPControl.h"
 #include "toolkit/text/QuickLabel.h"
 #include "window/KeyCodes.h"
+#include "window/Menu.h"
 #include "window/Screen.h"
+#include "window/WindowApi.h"
 
 namespace meshlo::host {
 namespace {
@@ -46,6 +49,7 @@ EditorWindow::EditorWindow(BridgeHandle application, TVanticPlug& plug, TPoint s
 }
 
 EditorWindow::~EditorWindow() {
+  MainQueue::Remove(this);
   ObjectSetEventHandler(window_, {});
   plug_.HandleMessage(PlugMessage::ShowEditor, 0, 0);
   AttachAndShow(hintBar_.get(), nullptr);
@@ -137,7 +141,7 @@ void EditorWindow::HandleEvent(TEventData& event) {
       return FitContent();
     case WindowEvent::CloseButton:
       event.Result = 1;
-      if (OnClose) OnClose();
+      CallAfterMenu(OnClose);
       return;
     case WindowEvent::KeyDown: {
       const auto& key = event.As<BridgeKey>();
@@ -151,8 +155,17 @@ void EditorWindow::HandleEvent(TEventData& event) {
 
 bool EditorWindow::PressKey(int key, TShiftState shift) {
   if (key != 'S' || shift != ssCtrl || !OnSave) return false;
-  OnSave();
+  CallAfterMenu(OnSave);
   return true;
+}
+
+/// Calls the function now or, if a menu is just closing, after the chosen command. The menu posts that command only
+/// when its loop ends, and keys and clicks that are already waiting come first.
+void EditorWindow::CallAfterMenu(const std::function<void()>& function) {
+  if (!function) return;
+  const bool isMenuClosing = GetSharedPopupWindow() && !GetCapture();
+  if (!isMenuClosing) return function();
+  MainQueue::Queue([this, function] { CallAfterMenu(function); }, this);
 }
 
 std::vector<std::byte> EditorWindow::Picture() const {

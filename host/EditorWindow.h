@@ -48,6 +48,7 @@ class EditorWindow {
  private:
   void MakeHintBar();
   void HandleEvent(TEventData& event);
+  void CallAfterMenu(const std::function<void()>& function);
   void FitContent();
   void SetSize(TPoint size);
   void MoveOntoScreen();
