@@ -2,7 +2,8 @@
 #include <cmath>
 #include <optional>
 #include <set>
-#include <tuple>
+#include <utility>
+#include <vector>
 
 #include "platform/Files.h"
 #include "platform/ShellFolders.h"
@@ -43,15 +44,18 @@ String SanitizeFileName(StringView text) {
 void TVST3Plugin::UpdatePrograms() {
   constexpr std::int32_t maxLists = 1024, maxPrograms = PluginLimit::Programs;
   programs_.clear();
-  std::set<std::tuple<String, std::int32_t, String>> known;
+  std::set<std::pair<String, std::vector<String>>> known;
   const std::int32_t lists = unitInfo_ ? GuardedCall([&] { return unitInfo_->getProgramListCount(); }) : 0;
   for (std::int32_t i = 0; i < std::min(lists, maxLists) && std::ssize(programs_) < maxPrograms; ++i) {
     ProgramListInfo list{};
     if (GuardedCall([&] { return unitInfo_->getProgramListInfo(i, list); }) != kResultOk) continue;
     // Some synthesizers have a copy of the same list for each MIDI channel.
-    if (!known.emplace(TextOf(list.name), list.programCount, ReadProgramName(list.id, 0)).second) continue;
+    const std::int32_t count = std::min(list.programCount, maxPrograms);
+    std::vector<String> names;
+    for (std::int32_t p = 0; p < count; ++p) names.push_back(ReadProgramName(list.id, p));
+    if (!known.emplace(TextOf(list.name), std::move(names)).second) continue;
     const std::int32_t unit = GuardedCall([&] { return UnitOfPrograms(*unitInfo_.Get(), i, list.id); });
-    for (std::int32_t p = 0; p < std::min(list.programCount, maxPrograms); ++p) programs_.push_back({unit, list.id, p});
+    for (std::int32_t p = 0; p < count; ++p) programs_.push_back({unit, list.id, p});
   }
   ScanPresetFiles();
   ProgramCount = static_cast<std::int32_t>(programs_.size() + presetFiles_.size());

@@ -276,9 +276,12 @@ TEST_F(Vst3Host, SelectsProgramsWithTheParameterOfTheirUnit) {
 TEST_F(Vst3Host, ListsTheSameProgramsOnlyOnce) {
   const std::int32_t programs = plugin_->ProgramCount;
   probe_->ProgramLists = 16;  // one for each MIDI channel
-  plugin_->RequestPrograms();
-  plugin_->Idle();
-  EXPECT_EQ(plugin_->ProgramCount, programs);
+  for (const bool hasBanks : {false, true}) {
+    probe_->HasBanks = hasBanks;
+    plugin_->RequestPrograms();
+    plugin_->Idle();
+    EXPECT_EQ(plugin_->ProgramCount, hasBanks ? 16 * programs : programs);
+  }
 }
 
 TEST_F(Vst3Host, AppliesAProgramChangeAtItsFrame) {

@@ -235,11 +235,15 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
     return kResultOk;
   }
   std::int32_t getProgramListCount() override { return probe.ProgramLists; }
-  tresult getProgramListInfo(std::int32_t, ProgramListInfo& info) override {
-    info = {ProgramList, u"Programs", Programs};
+  tresult getProgramListInfo(std::int32_t index, ProgramListInfo& info) override {
+    info = {ProgramList + index, u"Programs", Programs};
     return kResultOk;
   }
-  tresult getProgramName(std::int32_t, std::int32_t, TChar*) override { return kNotImplemented; }
+  tresult getProgramName(std::int32_t list, std::int32_t index, TChar* name) override {
+    name[0] = static_cast<TChar>(u'A' + (probe.HasBanks && index > 0 ? list : 0));
+    name[1] = 0;
+    return kResultOk;
+  }
   tresult getProgramInfo(std::int32_t, std::int32_t, const char*, TChar*) override { return kNotImplemented; }
   tresult hasProgramPitchNames(std::int32_t, std::int32_t) override { return kResultFalse; }
   tresult getProgramPitchName(std::int32_t, std::int32_t, std::int16_t, TChar*) override { return kNotImplemented; }

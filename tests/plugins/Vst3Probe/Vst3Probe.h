@@ -14,6 +14,7 @@ struct Vst3Probe {
   bool CrashInProcess = false;
   std::int32_t Classes = 1, Parameters = 2, ProgramLists = 1;            // reported counts
   enum Fault { None, Crash, Refusal } GetState = None, SetState = None;  // faults of the component
+  bool HasBanks = false;         // the program lists differ, except in their first program
   bool StateNeedsBlock = false;  // the component accepts a state only with the next block
   double ProgramLevel = -1;      // the level that all programs set, unless negative; only the processor knows it
   double RefusedLevel = -1;      // states with this level are refused, as by a sampler whose files are missing
