@@ -50,7 +50,9 @@ std::string TimeText(std::time_t time) {
 }  // namespace
 
 bool OfferUnsavedWork(Options& options) {
-  for (const auto& [time, unsaved] : FindUnsavedWork(options.Save)) {
+  UnsavedFiles files = FindUnsavedWork(options.Save);
+  if (options.Save.empty()) files.merge(FindUnsavedWork(options.State));  // for example of a write-protected project
+  for (const auto& [time, unsaved] : files) {
     const std::optional<int> lock = LockFile(unsaved);
     if (!lock) continue;  // open in another window
     const std::time_t saved = FileDateTime(ToUtf16(options.Save));
