@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <string>
@@ -182,6 +183,9 @@ void Watch::Take(const Message& message, const std::byte* data) {
   } else if (message.Kind == MessageKind::Work) {
     const std::span state(data + text.size(), message.StateSize);
     project_ = text;
+    // The user may save the project in the file that holds its unsaved work, which must then not go to the trash. Only
+    // the names are compared, because the project's folder may not respond.
+    if (std::filesystem::path(written_).filename() == std::filesystem::path(project_).filename()) written_.clear();
     if (state.empty()) {
       MoveToTrash(ToUtf16(std::exchange(written_, {})));
       // The user may have saved the project in the file that was opened. This is done last, and only if necessary,

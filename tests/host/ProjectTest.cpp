@@ -17,9 +17,9 @@
 #include "platform/Files.h"
 #include "runtime/Streams.h"
 #include "support/HomeFolder.h"
+#include "support/MenuFixture.h"
 #include "support/Paths.h"
 #include "support/StateBuilder.h"
-#include "support/ToolkitFixture.h"
 #include "window/Application.h"
 
 using namespace meshlo;
@@ -79,6 +79,26 @@ TEST_F(SaveElsewhereTest, KeepsTheProjectsFileAfterAFailure) {
   EXPECT_EQ(session.File.Path, ToUtf8(file));
 }
 
+using SaveAfterMenuTest = meshlo::testing::MenuTest;
+
+/// A busy editor may receive Ctrl+S together with the click that chooses an item.
+TEST_F(SaveAfterMenuTest, SavesAChoiceThatWasJustMade) {
+  struct Log {
+    std::string Text;
+    void Choose(TObject*) { Text += "choice "; }
+  } log;
+  AddItem(u"Delete", nullptr, On<&Log::Choose>(&log));
+  host::Session session(host::Options(), Application->Handle());
+  host::EditorWindow window(Application->Handle(), session.Plug(), {600, 400}, false);
+  window.OnSave = [&] { log.Text += "save "; };
+  Open([&] {
+    Menu->MenuMouseUp(mbLeft, PointOf(Top(), 0));
+    window.PressKey('S', ssCtrl);
+  });
+  window.PressKey('S', ssCtrl);
+  EXPECT_EQ(log.Text, "choice save save ");
+}
+
 INSTANTIATE_TEST_SUITE_P(Answers, ProjectTest,
                          ::testing::Values(Closing{false, AlertAnswer::Yes, false, false},
                                            Closing{true, AlertAnswer::Yes, true, false},
@@ -98,10 +118,11 @@ class UnsavedWorkTest : public meshlo::testing::ToolkitTest {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
   }
   /// Opens a project. Returns the file that the editor loads.
-  std::string Open(const std::string& project, const std::vector<int>& answers) {
+  std::string Open(const std::string& project, const std::vector<int>& answers, bool isSaved = true) {
     for (const int answer : answers) Cocoa.QNPrepareAlert(answer);
     host::Options options;
-    options.State = options.Save = project;
+    options.State = project;
+    if (isSaved) options.Save = project;
     options.Add = {"plug-in"};
     const bool isUnsavedWork = OfferUnsavedWork(options);
     EXPECT_EQ(options.Add.empty(), isUnsavedWork) << "the unsaved work already contains the plug-in";
@@ -170,6 +191,34 @@ TEST_F(UnsavedWorkTest, IsOnlyWrittenToNewFiles) {
   project = first;  // The user saves the project in the file with the unsaved work.
   edit(first, {state(4), ""});
   EXPECT_EQ(Read(first), state(4));
+}
+
+TEST_F(UnsavedWorkTest, IsOfferedForAProjectThatIsOnlyRead) {
+  const std::string project = ToUtf8(Home.File(u"song.state")), file = Write(project, "work");
+  EXPECT_EQ(Open(project, {AlertAnswer::Yes}, false), file);
+}
+
+/// After a logout, the editor may still ask whether to save, and the user may choose this file.
+TEST_F(UnsavedWorkTest, StaysIfTheUserSavesTheProjectInItsFile) {
+  const std::string project = ToUtf8(Home.File(u"song.state")), file = ToUtf8(Home.File(u"song_unsaved.state"));
+  const std::string state = state::Version() + state::Global(1) + state::MainPorts() + state::End();
+  const pid_t program = ::fork();
+  if (program == 0) {
+    {
+      host::Keeper keeper;
+      keeper.Start([](const std::string&) {});
+      keeper.HandleExitRequests(-1);
+      keeper.Keep(project, std::as_bytes(std::span(state)));
+      ::kill(::getppid(), SIGTERM);
+      for (int i = 0; i < 1000 && !std::filesystem::exists(file); ++i) std::this_thread::sleep_for(10ms);
+      keeper.Keep(file, std::as_bytes(std::span(state)));
+      ReplaceFile(ToUtf16(file), std::as_bytes(std::span(state)));
+      keeper.Keep(file, {});
+    }
+    std::_Exit(0);
+  }
+  ::waitpid(program, nullptr, 0);
+  EXPECT_EQ(Read(file), state);
 }
 
 TEST_F(UnsavedWorkTest, GoesElsewhereIfItsFolderCannotBeWritten) {
