@@ -8,6 +8,7 @@
 #include <chrono>
 #include <csignal>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <span>
 #include <thread>
@@ -129,6 +130,29 @@ class UnsavedWorkTest : public meshlo::testing::ToolkitTest {
     return options.State;
   }
 
+  /// Runs an editor with unsaved work while the user logs out. Calls `then` once the work is in `file`, and returns the
+  /// result.
+  bool LogOut(const std::string& project, const std::string& file, const std::function<bool(host::Keeper&)>& then) {
+    const pid_t program = ::fork();
+    if (program == 0) {
+      bool result = false;
+      {
+        host::Keeper keeper;
+        keeper.Start([](const std::string&) {});
+        keeper.HandleExitRequests(-1);
+        keeper.Keep(project, std::as_bytes(std::span(Work)));
+        ::kill(::getppid(), SIGTERM);
+        for (int i = 0; i < 1000 && !std::filesystem::exists(file); ++i) std::this_thread::sleep_for(10ms);
+        result = then(keeper);
+      }
+      std::_Exit(result ? 0 : 1);
+    }
+    int status = 0;
+    ::waitpid(program, &status, 0);
+    return status == 0;
+  }
+
+  const std::string Work = state::Version() + state::Global(1) + state::MainPorts() + state::End();
   const HomeFolder Home;
   const std::string Trash = (Home.Path() / ".local/share/Trash/files").string() + "/";
 };
@@ -201,24 +225,12 @@ TEST_F(UnsavedWorkTest, IsOfferedForAProjectThatIsOnlyRead) {
 /// After a logout, the editor may still ask whether to save, and the user may choose this file.
 TEST_F(UnsavedWorkTest, StaysIfTheUserSavesTheProjectInItsFile) {
   const std::string project = ToUtf8(Home.File(u"song.state")), file = ToUtf8(Home.File(u"song_unsaved.state"));
-  const std::string state = state::Version() + state::Global(1) + state::MainPorts() + state::End();
-  const pid_t program = ::fork();
-  if (program == 0) {
-    {
-      host::Keeper keeper;
-      keeper.Start([](const std::string&) {});
-      keeper.HandleExitRequests(-1);
-      keeper.Keep(project, std::as_bytes(std::span(state)));
-      ::kill(::getppid(), SIGTERM);
-      for (int i = 0; i < 1000 && !std::filesystem::exists(file); ++i) std::this_thread::sleep_for(10ms);
-      keeper.Keep(file, std::as_bytes(std::span(state)));
-      ReplaceFile(ToUtf16(file), std::as_bytes(std::span(state)));
-      keeper.Keep(file, {});
-    }
-    std::_Exit(0);
-  }
-  ::waitpid(program, nullptr, 0);
-  EXPECT_EQ(Read(file), state);
+  EXPECT_TRUE(LogOut(project, file, [&](host::Keeper& keeper) {
+    keeper.Keep(file, std::as_bytes(std::span(Work)));
+    ReplaceFile(ToUtf16(file), std::as_bytes(std::span(Work)));
+    return keeper.Keep(file, {});
+  }));
+  EXPECT_EQ(Read(file), Work);
 }
 
 TEST_F(UnsavedWorkTest, GoesElsewhereIfItsFolderCannotBeWritten) {
@@ -239,25 +251,8 @@ TEST_F(UnsavedWorkTest, GoesElsewhereIfItsFolderCannotBeWritten) {
 TEST_F(UnsavedWorkTest, IsInTheHomeFolderBeforeTheProjectsFolderIsUsed) {
   const TemporaryFolder folder;
   const std::string project = ToUtf8(folder.File(u"song.state")), final = ToUtf8(folder.File(u"song_unsaved.state"));
-  const std::string work = state::Version() + state::Global(1) + state::MainPorts() + state::End();
   const std::string first = ToUtf8(Home.File(ToUtf16(folder.Path().filename().string() + "_song_unsaved.state")));
-  const pid_t program = ::fork();
-  if (program == 0) {
-    bool isFinal = true;
-    {
-      host::Keeper keeper;
-      keeper.Start([](const std::string&) {});
-      keeper.HandleExitRequests(-1);
-      keeper.Keep(project, std::as_bytes(std::span(work)));
-      ::kill(::getppid(), SIGTERM);
-      for (int i = 0; i < 1000 && !std::filesystem::exists(first); ++i) std::this_thread::sleep_for(10ms);
-      isFinal = std::filesystem::exists(final);
-    }
-    std::_Exit(isFinal);
-  }
-  int status = 0;
-  ::waitpid(program, &status, 0);
-  EXPECT_EQ(status, 0);
+  EXPECT_TRUE(LogOut(project, first, [&](host::Keeper&) { return !std::filesystem::exists(final); }));
   EXPECT_TRUE(std::filesystem::exists(final));
   EXPECT_FALSE(std::filesystem::exists(first));
 }
