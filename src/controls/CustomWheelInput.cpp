@@ -201,6 +201,8 @@ void TCustomWheel::MouseMove(TShiftState shift, int x, int y) {
   const TControlWatch self(this);
   if (drag_ == TDrag::Mouse) {
     DragWithMouse(shift);
+  } else if (drag_ == TDrag::ButtonSteps) {
+    GetCursorDragDelta();  // otherwise, the pointer would not return
   } else if (drag_ == TDrag::None || drag_ == TDrag::Steps) {
     stepDir_ = GetIncModeStep(DragsHorizontally() ? x : y);
     UpdateStepCursor();

@@ -331,6 +331,17 @@ TEST_F(Scroller, DragsWithAHiddenPointerAreNotLimited) {
   EXPECT_EQ(GetCursorDragDelta(inside), TPoint()) << "a pen has moved again since this event";
   EXPECT_EQ(GetCursorDragDelta(next), (TPoint{-1, 0}));
   EndCursorDrag();
+
+  const TPoint press{400, 300}, release{500, 300};
+  for (const TPoint& back : {press, release}) {
+    ASSERT_TRUE(StartCursorDrag(0, press));
+    SetCursorPos(release.X, release.Y);
+    GetCursorDragDelta(release);
+    *CursorDragReturn() = back;
+    SetCursorPos(release.X + 32, release.Y);  // before a busy program handles the release
+    EndCursorDrag();
+    EXPECT_EQ(GetCursorPos(), (TPoint{back.X + 32, back.Y})) << "the next drag starts in the wrong place";
+  }
 }
 
 TEST_F(Scroller, ReleasesThePointerWhenDisabled) {

@@ -74,7 +74,12 @@ TPoint* CursorDragReturn() { return drag ? &drag->Return : nullptr; }
 bool EndCursorDrag() {
   if (!drag) return false;
   const Drag ended = *std::exchange(drag, std::nullopt);
-  if (!ended.Touch && IsNearLastEvent(ended, GetCursorPos())) SetCursorPos(ended.Return.X, ended.Return.Y);
+  const TPoint now = GetCursorPos();
+  if (!ended.Touch && ended.Return != ended.Last && IsNearLastEvent(ended, now)) {
+    // Keep the movement since the last event, because the user may already be on the way to the next drag.
+    SetCursorPos(ended.Return.X + Movement(ended.Last.X, now.X, ended.Wrapped.X),
+                 ended.Return.Y + Movement(ended.Last.Y, now.Y, ended.Wrapped.Y));
+  }
   ShowCursor(true);
   return true;
 }
