@@ -26,7 +26,8 @@ using std::chrono::milliseconds;
 
 constexpr int WatchInterval = 250;  // milliseconds
 constexpr auto CopyInterval = 1s, BackgroundCopyInterval = 10s;
-constexpr int CopyShare = 50;        // copies may take 1/50 of the time
+constexpr int CopyShare = 50;        // copies may take 1/50 of the time on average
+constexpr auto CopyCredit = 1min;    // copies may use up their share of this time in advance
 constexpr auto PluginActivity = 3s;  // a plug-in may need that long to finish what the user has started
 
 Project* open = nullptr;
@@ -114,10 +115,9 @@ void Project::Watch(TObject*) {
   if (touched_ + PluginActivity <= copied_) copied_ = now;  // nothing can have changed
   keeper_.ReportAlive(touched_ > copied_ ? now - copied_ : 0s, copyTime_);
   // The application also counts as inactive while the user works in a window that a plug-in made itself.
-  const auto pause =
-      std::max<Clock::duration>(Application->Active() ? CopyInterval : BackgroundCopyInterval, CopyShare * copyTime_);
-  if (touched_ + PluginActivity > copied_ && now > copied_ + pause && idle >= 0 && Application->ModalLevel() == 0)
-    KeepCopy();
+  const auto interval = Application->Active() ? CopyInterval : BackgroundCopyInterval;
+  const auto next = std::max(copied_ + copyTime_ + interval, earliestCopy_);
+  if (touched_ + PluginActivity > copied_ && now > next && idle >= 0 && Application->ModalLevel() == 0) KeepCopy();
   watched_ = Clock::now();
 }
 
@@ -126,6 +126,7 @@ bool Project::KeepCopy() {
   const During quiet(session_.Host.IsQuiet, true);
   const bool isKept = keeper_.Keep(session_.File.Path, session_.UnsavedState());
   copyTime_ = Clock::now() - copied_;
+  earliestCopy_ = std::max(earliestCopy_, copied_ - CopyCredit) + CopyShare * copyTime_;
   return isKept;
 }
 

@@ -46,6 +46,7 @@ class Project {
   Owned<TTimer> timer_;
   Clock::time_point copied_ = Clock::now();  // when the latest copy was known to be complete
   Clock::duration copyTime_{};               // how long it took to make and send the latest copy
+  Clock::time_point earliestCopy_{};         // the earliest time that the share for copies allows
   Clock::time_point watched_ = copied_;      // when Watch last returned
   Clock::time_point touched_{};              // when the user may last have changed something
   bool hasEnded_ = false;

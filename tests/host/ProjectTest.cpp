@@ -15,7 +15,10 @@
 #include <tuple>
 #include <utility>
 
+#include "bindings/DynamicLibrary.h"
+#include "hosting/PluginKinds.h"
 #include "platform/Files.h"
+#include "plugins/Vst3Probe/Vst3Probe.h"
 #include "runtime/Streams.h"
 #include "support/HomeFolder.h"
 #include "support/MenuFixture.h"
@@ -98,6 +101,29 @@ TEST_F(SaveAfterMenuTest, SavesAChoiceThatWasJustMade) {
   });
   window.PressKey('S', ssCtrl);
   EXPECT_EQ(log.Text, "choice save save ");
+}
+
+using ProjectCopyTest = meshlo::testing::ToolkitTest;
+
+TEST_F(ProjectCopyTest, IsUpdatedSoonAfterASlowCopy) {
+  const std::string plugin = TestPluginsDir() + "/Vst3Probe.so";
+  const LibraryHandle library = LoadLibrary(ToUtf16(plugin));
+  const TWrapRequest request{PluginKind::Vst3Effect, "Probe", plugin.c_str(), nullptr};
+  Vst3Probe& probe = *Entry<GetVst3Probe>(library, "GetProbe")();
+  host::Keeper keeper;
+  host::Session session(host::Options(), Application->Handle());
+  host::EditorWindow window(Application->Handle(), session.Plug(), {600, 400}, false);
+  session.Plug().HandleMessage(PlugMessage::CreateModule, 0, AddressOf(&request));
+  const host::Project project(session, window, keeper);
+  int copies = 0;
+  const std::function<void()> copy = [&] {
+    ++copies;
+    std::this_thread::sleep_for(500ms);
+    probe.Meanwhile = copy;
+  };
+  probe.Meanwhile = copy;
+  EXPECT_TRUE(RunUntil([&] { return copies == 2; }));
+  probe.Meanwhile = nullptr;
 }
 
 INSTANTIATE_TEST_SUITE_P(Answers, ProjectTest,
