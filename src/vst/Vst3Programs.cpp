@@ -49,10 +49,13 @@ void TVST3Plugin::UpdatePrograms() {
   for (std::int32_t i = 0; i < std::min(lists, maxLists) && std::ssize(programs_) < maxPrograms; ++i) {
     ProgramListInfo list{};
     if (GuardedCall([&] { return unitInfo_->getProgramListInfo(i, list); }) != kResultOk) continue;
-    // Some synthesizers have a copy of the same list for each MIDI channel.
+    // Some synthesizers have a copy of the same list for each MIDI channel. A single list needs no comparison, and
+    // reading thousands of names can take seconds.
     const std::int32_t count = std::min(list.programCount, maxPrograms);
     std::vector<String> names;
-    for (std::int32_t p = 0; p < count; ++p) names.push_back(ReadProgramName(list.id, p));
+    if (lists > 1) {
+      for (std::int32_t p = 0; p < count; ++p) names.push_back(ReadProgramName(list.id, p));
+    }
     if (!known.emplace(TextOf(list.name), std::move(names)).second) continue;
     const std::int32_t unit = GuardedCall([&] { return UnitOfPrograms(*unitInfo_.Get(), i, list.id); });
     for (std::int32_t p = 0; p < count; ++p) programs_.push_back({unit, list.id, p});

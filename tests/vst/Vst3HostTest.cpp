@@ -275,6 +275,7 @@ TEST_F(Vst3Host, SelectsProgramsWithTheParameterOfTheirUnit) {
 
 TEST_F(Vst3Host, ListsTheSameProgramsOnlyOnce) {
   const std::int32_t programs = plugin_->ProgramCount;
+  EXPECT_EQ(probe_->ProgramNameQueries, 0) << "some plug-ins need seconds to return all names";
   probe_->ProgramLists = 16;  // one for each MIDI channel
   for (const bool hasBanks : {false, true}) {
     probe_->HasBanks = hasBanks;

@@ -240,6 +240,7 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
     return kResultOk;
   }
   tresult getProgramName(std::int32_t list, std::int32_t index, TChar* name) override {
+    ++probe.ProgramNameQueries;
     name[0] = static_cast<TChar>(u'A' + (probe.HasBanks && index > 0 ? list : 0));
     name[1] = 0;
     return kResultOk;

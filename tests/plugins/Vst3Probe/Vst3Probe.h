@@ -40,7 +40,7 @@ struct Vst3Probe {
   meshlo::vst3::IComponentHandler* Handler = nullptr;
   meshlo::vst3::FUnknown* Context = nullptr;      // the host object of the module
   std::vector<meshlo::vst3::IRunLoop*> RunLoops;  // of the views, in the order in which they received a frame
-  int MappingQueries = 0, LatencyQueries = 0;
+  int MappingQueries = 0, LatencyQueries = 0, ProgramNameQueries = 0;
   std::int64_t ChannelColor = 0;
 };
 
