@@ -143,6 +143,8 @@ void TVST3Editor::UpdateSize() {
   if (!view_) return;
   ViewRect size{};
   const bool isKnown = CallView([&](IPlugView& view) { return view.getSize(&size); }) == kResultOk;
+  // Some views request their size while they are attached, but report 0 x 0 until X11 has confirmed it.
+  if (IsOpen && isKnown && WidthOf(size) == 0 && HeightOf(size) == 0) return;
   Width = isKnown ? WidthOf(size) : 0;
   Height = isKnown ? HeightOf(size) : 0;
 }

@@ -122,6 +122,10 @@ TEST_F(InstalledPluginWindow, ShowsEditorsAtTheScaleOfTheDisplay) {
     EXPECT_EQ(std::ranges::count(probe.Calls, isLate ? "removed" : "removed with scale"), 2)
         << "views that remember their size would grow";
   }
+  probe = {};
+  probe.ViewWidth = 300;
+  probe.HasNoSizeWhenAttached = true;
+  EXPECT_EQ(widthOf(PluginKind::Vst3Effect, path.c_str()), 2 * 300);
   FreeLibrary(library);
 }
 

@@ -154,6 +154,7 @@ struct View final : Object<IPlugView, IPlugViewContentScaleSupport> {
   tresult getSize(ViewRect* size) override {
     const bool isScaled = IsAttached || !probe.IsScaledWhenAttached;
     *size = {0, 0, static_cast<std::int32_t>(static_cast<float>(probe.ViewWidth) * (isScaled ? Scale : 1)), 50};
+    if (IsAttached && probe.HasNoSizeWhenAttached) *size = {};
     return kResultOk;
   }
   tresult onSize(ViewRect*) override { return kResultOk; }

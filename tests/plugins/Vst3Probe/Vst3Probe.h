@@ -26,6 +26,7 @@ struct Vst3Probe {
   float ViewScale = 1;                      // the last one that a view received; the next view opens with it
   int ViewWidth = 0;                        // at a scale of 1; there is no view if this is 0
   bool IsScaledWhenAttached = false;        // the size of the view follows the scale only after the view was attached
+  bool HasNoSizeWhenAttached = false;       // the view then reports 0 x 0
   Fault Attach = None;                      // fault of the view
   std::vector<meshlo::vst3::Event> Output;  // sent with the next block
   double OutputLevel = -1;                  // sent with the next block, unless negative
