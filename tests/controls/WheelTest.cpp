@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <array>
+
 #include "controls/VectorDigiWheel.h"
 #include "controls/VectorSlider.h"
 #include "controls/VectorWheel.h"
@@ -50,7 +52,8 @@ class Wheel : public ToolkitTest {
   }
   void Release(int button = 0) { Mouse(Form, MouseAction::Up, at_.X, at_.Y, button); }
   static std::uint64_t Held(int button) {
-    return button == 0 ? MouseFlag::Left : button == 1 ? MouseFlag::Right : MouseFlag::Middle;
+    using namespace MouseFlag;
+    return std::array{Left, Right, Middle, Back, Forward}.at(static_cast<std::size_t>(button));
   }
 
  public:
@@ -251,6 +254,15 @@ TEST_F(Wheel, HoldingTheUpperOrLowerThirdRepeatsSteps) {
   hold(30);
   EXPECT_EQ(wheel->Value(), reached - 1) << "the middle is for dragging";
   Mouse(Form, MouseAction::Up, 30, 30);
+}
+
+TEST_F(Wheel, SideButtonsStepAndReturnThePointer) {
+  auto* wheel = AddWheel(50);
+  Press(0, 4);
+  EXPECT_EQ(wheel->Value(), 51);
+  Drag(40, 10, MouseFlag::Forward);
+  Release(4);
+  EXPECT_EQ(GetCursorPos(), Form->ClientToScreen({30, 30}));
 }
 
 TEST_F(Wheel, EachClickOnAnArrowMakesAStep) {
