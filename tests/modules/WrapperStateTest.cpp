@@ -1,0 +1,369 @@
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <future>
+
+#include "hosting/Midi.h"
+#include "hosting/WrapperState.h"
+#include "modules/WrapperFixture.h"
+#include "support/HomeFolder.h"
+#include "vst/VstPlugin.h"
+
+// The settings of plug-ins in the wrapper, as projects and preset files keep them.
+
+namespace meshlo {
+namespace {
+
+TEST_F(Wrapper, LoadsThePluginNamedInAState) {
+  TPluginRecord record = MakePluginRecord(0, u"Probe", probePath_);
+  record.SubPluginId = 0x41424344;  // a plug-in inside a shell
+  record.Flags = PluginRecordFlag::SubPlugin;
+  const auto plugin = TVanticPlugin::CreateVanticPlugin(&host_, record, THostSettings(), module_);
+  ASSERT_TRUE(plugin);
+  TMemoryStream state;
+  plugin->SaveRestoreState(state, true);
+  probe_->IdFromEntry = 0;
+
+  TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);
+  reloaded.SetProcessMode(0x10);  // renders to a file
+  state.SetPosition(0);
+  reloaded.SaveRestoreState(state, false);
+  EXPECT_EQ(probe_->IdFromEntry, 0x41424344);
+  const auto level = probe_->Host(probe_->Effect, vst2::audioMasterGetCurrentProcessLevel, 0, 0, nullptr, 0);
+  EXPECT_EQ(level, vst2::kVstProcessLevelOffline);
+}
+
+TEST_F(Wrapper, LoadsPresetFiles) {
+  const TemporaryFolder folder;
+  TVSTPlugin source(nullptr, MakePluginRecord(0, u"Probe", probePath_), THostSettings());
+  source.SetParamValue(0, 0.75f, false, false);
+  TMemoryStream preset;
+  source.SaveCubasePreset(preset, true);
+  ReplaceFile(folder.File(u"Loud.FXP"), preset.Bytes());
+  const auto plugin = Host(0);
+  EXPECT_TRUE(plugin->LoadFile(folder.File(u"Loud.FXP"), false));
+  EXPECT_EQ(plugin->GetParamValue(0), 0.75f);
+  EXPECT_TRUE(host_.Hints.empty());
+  for (const auto* broken : {u"Broken.fxp", u"Broken.vstpreset"}) {
+    ReplaceFile(folder.File(broken), preset.Bytes().first(40));
+    plugin->LoadFile(folder.File(broken), false);
+    EXPECT_EQ(host_.Hints.size(), 1u);
+    EXPECT_EQ(plugin->GetParamValue(0), 0.75f);
+    host_.Hints.clear();
+  }
+  EXPECT_TRUE(host_.Failures.empty());
+}
+
+TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
+  const auto known = Host(0);
+  TMemoryStream lost, replaced, unknown;
+  WriteWrapperStateData(lost, MakePluginRecord(0, u"Lost", u"/lost.so"), false, false, u"Vendor",
+                        std::as_bytes(std::span("data")));
+  const float values[] = {0.75f, 0, 0};
+  WriteWrapperStateData(replaced, MakePluginRecord(0, u"Probe", probePath_), false, false, u"Vendor", {}, values,
+                        probe_->Effect->uniqueID + 1);
+  unknown.Put(std::int32_t{12});  // a future version
+  for (TMemoryStream* state : {&lost, &replaced, &unknown}) {
+    TVanticPlugin reloaded(&host_, known->Record, THostSettings(), module_);
+    state->SetPosition(0);
+    module_.Messages.clear();
+    reloaded.SaveRestoreState(*state, false);
+    EXPECT_EQ(module_.Messages.size(), 1u);
+    TMemoryStream saved;
+    reloaded.SaveRestoreState(saved, true);
+    EXPECT_TRUE(std::ranges::equal(saved.Bytes(), state->Bytes()));
+
+    state->SetPosition(0);
+    known->SaveRestoreState(*state, false);
+    EXPECT_EQ(known->GetParamName(1), u"Param 1");  // the plug-in stays loaded
+    EXPECT_EQ(known->GetParamValue(0), 0);
+  }
+}
+
+TEST_F(Wrapper, FindsAPluginInstalledElsewhere) {
+  const HomeFolder home;
+  std::filesystem::create_directories(home.Path() / ".vst/Maker");
+  std::filesystem::copy(ToUtf8(probePath_), home.Path() / ".vst/Maker/Moved.so");
+  TMemoryStream state;
+  const float values[] = {0.75f, 0, 0};
+  WriteWrapperStateData(state, MakePluginRecord(0, u"Moved", u"C:\\VST\\moved.dll"), false, false, u"Vendor", {},
+                        values, 0x50524F42);
+  TVanticPlugin plugin(&host_, Host(0)->Record, THostSettings(), module_);
+  state.SetPosition(0);
+  plugin.SaveRestoreState(state, false);
+  EXPECT_EQ(plugin.GetParamValue(0), 0.75f);
+  TMemoryStream saved;
+  plugin.SaveRestoreState(saved, true);
+  saved.SetPosition(0);
+  TWrapperContents contents;
+  ASSERT_TRUE(ReadWrapperContents(saved, contents));
+  EXPECT_EQ(GetRecordText(contents.Plugin.Path), home.File(u".vst/Maker/Moved.so"));
+}
+
+TEST_F(WrappedVst3, RejectsPresetsOfVst2Plugins) {
+  const TemporaryFolder folder;
+  ReplaceFile(folder.File(u"Loud.fxp"), BuildChunkProgram(1, 0, 1, {}));
+  plugin_->LoadFile(folder.File(u"Loud.fxp"), false);
+  EXPECT_EQ(host_.Hints.size(), 1u);
+}
+
+TEST_F(Wrapper, SavesTheLastKnownStateOfACrashedPlugin) {
+  for (const auto& [wasSaved, isAsked] : {std::pair(false, false), {true, false}, {false, true}}) {
+    const auto plugin = Host(0);
+    plugin->SetActive(true);
+    plugin->SetParamValue(0, 0.75f, false, false);
+    TMemoryStream state;
+    if (wasSaved) plugin->SaveRestoreState(state, true);
+    std::vector<float> buffer(2 * 64);
+    float* inputs[] = {buffer.data()};
+    float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+    probe_->CrashInProcess = true;
+    EXPECT_THROW(plugin->Process(inputs, outputs, 64), EForeignCode);
+    probe_->CrashInProcess = false;
+    if (isAsked) plugin->RescueState();
+    state.Clear();
+    plugin->SaveRestoreState(state, true);
+
+    // The record does not tell which plug-in is inside. Only the state does.
+    TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);
+    state.SetPosition(0);
+    reloaded.SaveRestoreState(state, false);
+    EXPECT_EQ(reloaded.GetParamName(1), u"Param 1");
+    EXPECT_EQ(reloaded.GetParamValue(0), wasSaved || isAsked ? 0.75f : 0);
+  }
+}
+
+TEST_F(WrappedVst3, RestoresASoundWithoutSelectingItsProgram) {
+  std::vector<float> buffer(2 * 64);
+  float* buses[] = {buffer.data(), buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin_->SetActive(true);
+  plugin_->SetCurrentProgram(1);
+  plugin_->Process(buses, buses, 64);
+  plugin_->SetParamValue(0, 0.75f, false, false);
+  plugin_->Process(buses, buses, 64);
+  TMemoryStream state;
+  plugin_->SaveRestoreState(state, true);
+
+  TVanticPlugin reloaded(&host_, plugin_->Record, THostSettings(), module_);
+  state.SetPosition(0);
+  reloaded.SaveRestoreState(state, false);
+  vst3Probe_->Changes.clear();
+  reloaded.SetActive(true);
+  reloaded.Process(buses, buses, 64);
+  EXPECT_THAT(vst3Probe_->Changes, testing::IsEmpty());
+  EXPECT_EQ(reloaded.GetParamValue(0), 0.75f);
+}
+
+/// In each case, the sound is saved twice: by the plug-in with the changes, and by one that has restored it.
+TEST_F(WrappedVst3, RestoresASoundWithOrWithoutBlocksInBetween) {
+  std::vector<float> buffer(2 * 64);
+  float* buses[] = {buffer.data(), buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  const auto play = [&](TVanticPlugin& plugin) {
+    std::ranges::fill(buffer, 1.0f);
+    plugin.SetActive(true);
+    plugin.Process(buses, buses, 64);
+    return buffer[0];
+  };
+  const auto reopen = [this](TVanticPlugin& plugin) {
+    EXPECT_TRUE(plugin.UpdateState());
+    auto restored = std::make_unique<TVanticPlugin>(&host_, plugin.Record, THostSettings(), module_);
+    EXPECT_TRUE(restored->RestoreState(plugin.State()));
+    return restored;
+  };
+  vst3Probe_->ProgramLevel = 0.25;
+  for (int options = 0; options < 16; ++options) {
+    const bool playsProgram = options & 1, playsRestored = options & 2, isEdited = options & 4;
+    vst3Probe_->StateNeedsBlock = options & 8;
+    const auto plugin = reopen(*plugin_);
+    plugin->SetCurrentProgram(1);
+    if (playsProgram) play(*plugin);
+    if (isEdited) plugin->SetParamValue(0, 0.75f, false, false);
+    const auto restored = reopen(*plugin);
+    if (playsRestored) play(*restored);
+    EXPECT_EQ(play(*reopen(*restored)), isEdited ? 0.75f : 0.25f) << options;
+  }
+}
+
+TEST_F(WrappedVst3, SavesWhatABlockChangesAtTheSameTime) {
+  std::vector<float> buffer(2 * 64);
+  float* buses[] = {buffer.data(), buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  const auto restoredLevel = [&] {
+    TVanticPlugin restored(&host_, plugin_->Record, THostSettings(), module_);
+    restored.RestoreState(plugin_->State());
+    std::ranges::fill(buffer, 1.0f);
+    restored.SetActive(true);
+    restored.Process(buses, buses, 64);
+    return buffer[0];
+  };
+  const auto play = [&] { plugin_->Process(buses, buses, 64); };
+  plugin_->SetActive(true);
+  plugin_->SetParamValue(0, 0.25f, false, false);
+  play();
+  plugin_->UpdateState();
+  plugin_->SetParamValue(0, 0.5f, false, false);
+  play();
+  vst3Probe_->StateNeedsBlock = true;
+  plugin_->RestoreState(plugin_->State());
+  vst3Probe_->Meanwhile = play;
+  plugin_->UpdateState();
+  EXPECT_EQ(restoredLevel(), 0.25f) << "the block starts while the state is saved";
+
+  std::future<void> saving;
+  plugin_->SetParamValue(0, 0.75f, false, false);
+  vst3Probe_->Meanwhile = [&] {
+    saving = std::async(std::launch::async, [&] { plugin_->UpdateState(); });
+    EXPECT_EQ(saving.wait_for(std::chrono::seconds(10)), std::future_status::ready) << "the plug-in may hang";
+  };
+  play();
+  saving.get();
+  EXPECT_EQ(restoredLevel(), 0.75f) << "the state is saved while the block is processed";
+}
+
+/// Tests changes that no block has passed to the plug-in yet.
+TEST_F(WrappedVst3, RestoresSettingsButNotControllerPositions) {
+  constexpr int bend = 2;
+  const struct {
+    std::int32_t Flags;
+    int Controller;
+    float Restored;
+  } cases[] = {
+      {vst3::kCanAutomate, -1, 1},
+      {0, -1, 1},
+      {vst3::kCanAutomate, vst3::kPitchBend, 1},
+      {0, vst3::kPitchBend, 0.5f},
+      {vst3::kCanAutomate | vst3::kIsHidden, MidiController::Sustain, 0.5f},
+  };
+  for (const auto& c : cases) {
+    vst3Probe_->Parameters = 3;
+    vst3Probe_->BendFlags = c.Flags;
+    vst3Probe_->BendController = c.Controller;
+    const auto plugin = TVanticPlugin::CreateVanticPlugin(
+        &host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", vst3Path_), THostSettings(), module_);
+    plugin->SetParamValue(bend, 1, false, false);
+    TMemoryStream state;
+    plugin->SaveRestoreState(state, true);
+    TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);
+    state.SetPosition(0);
+    reloaded.SaveRestoreState(state, false);
+    EXPECT_EQ(reloaded.GetParamValue(bend), c.Restored) << c.Flags << " " << c.Controller;
+  }
+}
+
+TEST_F(WrappedVst3, SavesTheLastGoodStateWhileStateCallsFail) {
+  using Fault = Vst3Probe::Fault;
+  probe_->Chunks = true;
+  const auto vst2 = Host(0);
+  const auto save = [](TVanticPlugin& plugin) {
+    TMemoryStream state;
+    plugin.SaveRestoreState(state, true);
+    return state.Take();
+  };
+  std::vector<float> buffer(2 * 64);
+  float* buses[] = {buffer.data(), buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  const std::pair<TVanticPlugin*, Fault> cases[] = {
+      {vst2.get(), Fault::Crash}, {plugin_.get(), Fault::Crash}, {plugin_.get(), Fault::Refusal}};
+  for (const auto& [plugin, fault] : cases) {
+    SCOPED_TRACE(plugin == vst2.get() ? 2 : 3);
+    plugin->SetActive(true);
+    plugin->SetParamValue(0, 0.75f, false, false);
+    plugin->Process(buses, buses, 64);
+    const std::vector<std::byte> good = save(*plugin);
+    plugin->SetParamValue(0, 0.25f, false, false);
+    probe_->CrashInChunk = true;
+    vst3Probe_->GetState = fault;
+    EXPECT_EQ(save(*plugin), good);
+    probe_->CrashInChunk = false;
+    vst3Probe_->GetState = Fault::None;
+    EXPECT_NE(save(*plugin), good);
+
+    probe_->CrashInSetChunk = true;
+    vst3Probe_->SetState = fault;
+    const auto project = Save(Open(*plugin, {ShareBytes(good)}));
+    probe_->CrashInSetChunk = false;
+    vst3Probe_->SetState = Fault::None;
+    ASSERT_EQ(project.size(), 1u);
+    EXPECT_EQ(*project[0], good);
+  }
+  EXPECT_TRUE(host_.Failures.empty());
+}
+
+TEST_F(WrappedVst3, KeepsRefusedAndNewerSettings) {
+  const auto edit = [this](TModularPlugin& module, float level) {
+    module.SetParamValue(0, 0, level);
+    graph_.Process(std::vector<float>(64));
+  };
+  TMemoryStream state;
+  plugin_->SaveRestoreState(state, true);
+  TModularPlugin& first = Open(*plugin_, {ShareBytes(state.Take())});
+  edit(first, 0.75f);
+  auto project = Save(first);
+  vst3Probe_->RefusedLevel = 0.75;
+  TModularPlugin& without = Open(*plugin_, project);
+  EXPECT_FALSE(owner_.Messages.empty());
+  EXPECT_EQ(Save(without), project) << "no new settings exist yet";
+  edit(without, 0.25f);
+  project = Save(without);
+  EXPECT_EQ(project.size(), 2u);
+  owner_.Messages.clear();
+  TModularPlugin& still = Open(*plugin_, project);
+  EXPECT_EQ(still.GetParamValue(0), 0.25f);
+  EXPECT_THAT(owner_.Messages, testing::IsEmpty()) << "reported only once";
+  EXPECT_EQ(Save(still).size(), 2u);
+
+  vst3Probe_->RefusedLevel = -1;
+  const struct {
+    std::int64_t Button;
+    float Level;
+    std::size_t States;
+  } answers[] = {{MessageStyle::YesButton, 0.75f, 1}, {MessageStyle::NoButton, 0.25f, 1}, {0, 0.25f, 2}};
+  for (const auto& [button, level, states] : answers) {
+    owner_.Button = static_cast<int>(button);
+    TModularPlugin& again = Open(*plugin_, project);
+    EXPECT_EQ(again.GetParamValue(0), level);
+    EXPECT_EQ(Save(again).size(), states);
+  }
+}
+
+TEST_F(WrappedVst3, KeepsTheNewestSettingsWhenAllAreRefused) {
+  std::vector<TSharedBytes> project = Save(Open(*plugin_, {plugin_->State()}));
+  vst3Probe_->SetState = Vst3Probe::Refusal;
+  for (int day = 1; day < 10; ++day) {
+    TModularPlugin& module = Open(*plugin_, project);
+    module.SetParamValue(0, 0, static_cast<float>(day) / 16);
+    graph_.Process(std::vector<float>(64));
+    project = Save(module);
+  }
+  EXPECT_EQ(project.size(), 3u);
+  vst3Probe_->SetState = Vst3Probe::None;
+  EXPECT_EQ(Open(*plugin_, project).GetParamValue(0), 9.0f / 16);
+}
+
+TEST_F(WrappedVst3, SavesAndSelectsNoPresetWhileStateCallsFail) {
+  const TemporaryFolder folder;
+  const String good = folder.File(u"Good.ovs");
+  TModularPlugin& module = Open(*plugin_, {plugin_->State()});
+  module.SavePreset(good);
+  module.SetCurrentPreset(1);
+  module.SetParamValue(0, 0, 0.25f);
+  graph_.Process(std::vector<float>(64));
+  vst3Probe_->SetState = Vst3Probe::Refusal;
+  module.LoadPreset(good);
+  EXPECT_EQ(module.GetCurrentPreset(), 1);
+  EXPECT_EQ(owner_.Messages.size(), 1u) << "reported only once";
+  vst3Probe_->GetState = Vst3Probe::Refusal;
+  module.SavePreset(folder.File(u"Lost.ovs"));
+
+  probe_->Chunks = true;
+  const auto vst2 = Host(0);
+  TModularPlugin& other = Open(*vst2, {vst2->State()});
+  probe_->Chunk.clear();
+  other.SavePreset(folder.File(u"Lost.fxp"));
+  probe_->CrashInProcess = true;
+  graph_.Process(std::vector<float>(64));
+  other.SavePreset(folder.File(u"Lost.ovs"));
+  EXPECT_EQ(owner_.Messages.back(), u"This plugin crashed and is disabled");
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 1);
+}
+
+}  // namespace
+}  // namespace meshlo
