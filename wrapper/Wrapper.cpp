@@ -6,6 +6,7 @@
 
 #include "hosting/PluginKinds.h"
 #include "hosting/WrapperState.h"
+#include "platform/DecimalPoint.h"
 #include "platform/Files.h"
 #include "platform/OleStream.h"
 #include "plugindb/GenericFormat.h"
@@ -67,6 +68,7 @@ bool TVanticWrapper::IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedI
 /// ID in the saved state, or 0 if it is unknown.
 bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   const SavedSignalHandlers signals;
+  const DecimalPoint decimalPoint;
   const During creating(creating_, true);
   const TPluginFormat* const format = FormatOf(record.Kind, PluginFolder);
   // Reject relative paths. A project may come with a library of its own, which must not be loaded just because it is in
@@ -185,6 +187,7 @@ void TVanticWrapper::ReportChanges(std::uint8_t flags) {
 }
 
 void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
+  const DecimalPoint decimalPoint;
   bool done = false;
   ReportProblems([&] {
     TOleStream adapter(*stream);

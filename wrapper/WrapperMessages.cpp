@@ -7,6 +7,7 @@
 #include "bindings/BridgeObjects.h"
 #include "hosting/Midi.h"
 #include "hosting/PluginKinds.h"
+#include "platform/DecimalPoint.h"
 #include "platform/FileNames.h"
 #include "runtime/MainQueue.h"
 #include "wrapper/Wrapper.h"
@@ -75,6 +76,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       return TNativeVanticPlug::HandleMessage(id, index, value);
     case PlugMessage::SelectProgram: {
       const ProcessingPause pause(*hosted_);  // some plug-ins access the state of the previous program
+      const DecimalPoint decimalPoint;
       ReportProblems([&] { hosted_->SetCurrentProgram(static_cast<int>(index)); });
       return 0;
     }
@@ -83,6 +85,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       if (!value) return 0;
       const String path = ToUtf16(reinterpret_cast<const char*>(value));
       try {
+        const DecimalPoint decimalPoint;
         if (id == PlugMessage::FileDropped) return LoadFile(path);
         SaveFile(path);
       } catch (const Exception& problem) {  // includes crashes of the plug-in, after most of which it can continue

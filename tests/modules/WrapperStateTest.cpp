@@ -1,7 +1,11 @@
+#include <locale.h>
+
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <future>
+#include <optional>
 
 #include "hosting/Midi.h"
 #include "hosting/WrapperState.h"
@@ -130,6 +134,36 @@ TEST_F(Wrapper, SavesTheLastKnownStateOfACrashedPlugin) {
     reloaded.SaveRestoreState(state, false);
     EXPECT_EQ(reloaded.GetParamName(1), u"Param 1");
     EXPECT_EQ(reloaded.GetParamValue(0), wasSaved || isAsked ? 0.75f : 0);
+  }
+}
+
+/// Some plug-ins change the locale of the process. If it has a decimal comma, other plug-ins misread their settings.
+TEST_F(WrappedVst3, UsesAFixedLocaleOnlyForSettings) {
+  const TemporaryFolder folder;
+  const std::string preset = ToUtf8(folder.File(u"Level.vstpreset"));
+  const TPluginRecord probe = MakePluginRecord(PluginKind::Vst3Effect, u"Probe", vst3Path_);
+  const auto use = [&](std::int64_t message) { plugin_->Dispatch(message, 0, AddressOf(preset.c_str())); };
+  std::vector<float> buffer(2 * 64);
+  float* buses[] = {buffer.data(), buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  const struct {
+    const char* Name;
+    std::function<void()> Work;
+    bool IsFixed = true;
+  } cases[] = {
+      {"create", [&] { AddHostedModule(graph_.Map, owner_, {.Info = probe}); }},
+      {"save", [&] { plugin_->UpdateState(); }},
+      {"load", [&] { plugin_->RestoreState(plugin_->State()); }},
+      {"save a preset", [&] { use(PlugMessage::SavePresetFile); }},
+      {"load a preset", [&] { use(PlugMessage::FileDropped); }},
+      {"select a program", [&] { plugin_->SetCurrentProgram(1); }},
+      {"process", [&] { plugin_->Process(buses, buses, 64); }, false},
+  };
+  plugin_->SetActive(true);
+  for (const auto& c : cases) {
+    std::optional<bool> isFixed;
+    vst3Probe_->Meanwhile = [&] { isFixed = ::uselocale(nullptr) != LC_GLOBAL_LOCALE; };
+    c.Work();
+    EXPECT_EQ(isFixed, c.IsFixed) << c.Name;
   }
 }
 
