@@ -228,7 +228,8 @@ std::int32_t QNRunDrag(const BridgeDragData* data, std::int32_t allowed, BridgeD
     feedback(context, *answer, false);
     return *answer != DropEffect::None && feedback(context, *answer, true) ? *answer : DropEffect::None;
   }
-  Window* const source = PressedWindow() ? PressedWindow() : KeyWindow();
+  // If the touched window has closed, Qt does not receive the end of the touch, and the next tap would drop the files.
+  Window* const source = PressedWindow() || UsesFinger() ? PressedWindow() : KeyWindow();
   if (!source || IsOffscreen()) return DropEffect::None;
   NativeWindow& native = source->Surface().Native();
   const NativeWindow::KeepAlive keepAlive(native);

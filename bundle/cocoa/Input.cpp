@@ -53,6 +53,7 @@ struct Pinch {
 
 struct InputState {
   BridgeHandle Pressed = nullptr;  // the window that receives the mouse until all buttons are released
+  bool UsesFinger = false;         // whether the last mouse event came from a touch screen
   std::uint64_t Buttons = 0;
   Click LastClick;
   WindowDrag Dragging;
@@ -171,6 +172,7 @@ void ForgetReleased(Qt::MouseButtons held) {
 bool HandleMouse(Window& surface, const QMouseEvent& event) {
   NoteModifiers(event.modifiers());
   State().SimulatedPosition.reset();
+  State().UsesFinger = event.deviceType() == QInputDevice::DeviceType::TouchScreen;
   BridgeMouse mouse;
   const bool press = event.type() == QEvent::MouseButtonPress;
   mouse.Action = press                                        ? MouseAction::Down
@@ -398,6 +400,8 @@ bool HandleInput(Window& surface, QEvent& event) {
 bool ComposesCharacters(Window& surface) { return !ReceivesKeys(surface) || !Editor::ListensToKeys(surface); }
 
 Window* PressedWindow() { return FindAs<Window>(State().Pressed); }
+
+bool UsesFinger() { return State().UsesFinger; }
 
 void UpdateMouseTarget() {
   const QPoint position = PointerPosition();

@@ -15,6 +15,8 @@ bool HandleInput(Window& surface, QEvent& event);
 bool ComposesCharacters(Window& surface);
 /// Returns the window in which the mouse button that is still held was pressed, or nullptr.
 Window* PressedWindow();
+/// Returns whether the last mouse event came from a finger on a touch screen.
+bool UsesFinger();
 /// Sends a mouse move to the window under the pointer. Needed after a dialog: the pointer may now be over another view,
 /// and no event has reported it.
 void UpdateMouseTarget();

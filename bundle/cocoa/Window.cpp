@@ -153,7 +153,8 @@ void Window::KeepToolsInFront() {
 }
 
 void Window::GrabForMenu() {
-  if (!HasX11()) return;
+  // A grab during a touch would keep the end of the touch from Qt, which would then ignore all further touches.
+  if (!HasX11() || UsesFinger()) return;
   const auto isOpenMenu = [](const Window* window) {
     return window->level_ == WindowLevel::Menu && !window->ignoresMouse_ && window->native_->isVisible();
   };

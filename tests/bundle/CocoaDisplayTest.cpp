@@ -1,3 +1,7 @@
+#include <QGuiApplication>
+#include <QMouseEvent>
+#include <QPointingDevice>
+#include <QWindow>
 #include <filesystem>
 #include <random>
 
@@ -146,6 +150,31 @@ TEST_F(CocoaDisplay, RequestsPermissionFromTheSourceBeforeEachDrop) {
     ASSERT_TRUE(RunUntil([&] { return dropped == drag; }));
     EXPECT_EQ(asked, drag);
   }
+}
+
+TEST_F(CocoaDisplay, NeitherGrabsThePointerNorStartsADragAfterATapWithAFinger) {
+  TestWindow window(app_, {100, 100, 300, 200}), menu(app_, {150, 120, 250, 180});
+  ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
+  ObjectSetPropInt(menu.Window, WindowProp::Level, WindowLevel::Menu);
+  window.Show();
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(200, 150) == 0xFF0000; }));
+  const QPointingDevice screen("touch screen", 1, QInputDevice::DeviceType::TouchScreen,
+                               QPointingDevice::PointerType::Finger, QInputDevice::Capability::Position, 1, 1);
+  QMouseEvent lifted(QEvent::MouseButtonRelease, {10, 10}, {110, 110}, Qt::LeftButton, Qt::NoButton, {}, &screen);
+  QCoreApplication::sendEvent(QGuiApplication::topLevelAt({110, 110}), &lifted);
+
+  menu.Show();
+  EventLog windowEvents(window.Window), menuEvents(menu.Window);
+  ClickWithMouse(600, 400);  // outside of both windows
+  ClickWithMouse(110, 110);  // would end a drag
+  const auto feedback = [](void* context, std::int32_t, bool) { return *static_cast<bool*>(context) = true; };
+  const BridgeDragData nothing;
+  bool dragged = false;
+  std::int32_t effect = DropEffect::None;
+  DragDrop().DoDragDrop(&nothing, feedback, &dragged, DropEffect::Copy, &effect);
+  EXPECT_FALSE(dragged);
+  EXPECT_TRUE(RunUntil([&] { return windowEvents.Count(WindowEvent::Mouse) > 0; }));
+  EXPECT_EQ(menuEvents.Count(WindowEvent::Mouse), 0);
 }
 
 TEST_F(CocoaDisplay, ExcludesPanelsFromTheWorkArea) {
