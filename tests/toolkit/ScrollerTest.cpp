@@ -332,15 +332,22 @@ TEST_F(Scroller, DragsWithAHiddenPointerAreNotLimited) {
   EXPECT_EQ(GetCursorDragDelta(next), (TPoint{-1, 0}));
   EndCursorDrag();
 
-  const TPoint press{400, 300}, release{500, 300};
-  for (const TPoint& back : {press, release}) {
-    ASSERT_TRUE(StartCursorDrag(0, press));
-    SetCursorPos(release.X, release.Y);
-    GetCursorDragDelta(release);
-    *CursorDragReturn() = back;
-    SetCursorPos(release.X + 32, release.Y);  // before a busy program handles the release
+  const int farRight = area.Right - 1;
+  const struct {
+    int Release, Return, Moved, End;
+  } drags[] = {{500, 400, 32, 432},                 // on the way to the next drag
+               {500, 500, 32, 532},                 // the same, after a drag that leaves the pointer where it ended
+               {500, 480, -20, 480},                // already moved back by the user
+               {farRight, farRight, 0, farRight}};  // moved to the other side of the screen by the program
+  for (const auto& [release, back, moved, end] : drags) {
+    ASSERT_TRUE(StartCursorDrag(0, {400, 300}));
+    SetCursorPos(release, 300);
+    GetCursorDragDelta({release, 300});
+    GetCursorDragDelta({release, 300});  // the release, at the position of the last movement
+    *CursorDragReturn() = {back, 300};
+    SetCursorPos(GetCursorPos().X + moved, 300);  // before a busy program handles the release
     EndCursorDrag();
-    EXPECT_EQ(GetCursorPos(), (TPoint{back.X + 32, back.Y})) << "the next drag starts in the wrong place";
+    EXPECT_EQ(GetCursorPos(), (TPoint{end, 300})) << "the next drag starts in the wrong place";
   }
 }
 

@@ -1,5 +1,6 @@
 #include "toolkit/painting/CursorDrag.h"
 
+#include <cmath>
 #include <cstdlib>
 #include <optional>
 #include <utility>
@@ -34,6 +35,14 @@ bool IsNearLastEvent(const Drag& drag, TPoint pointer) {
   constexpr int farthest = 32;
   return std::abs(Movement(drag.Last.X, pointer.X, drag.Wrapped.X)) <= farthest &&
          std::abs(Movement(drag.Last.Y, pointer.Y, drag.Wrapped.Y)) <= farthest;
+}
+
+/// Returns whether the pointer is at least as near to its return position as to the last mouse event of the drag. If
+/// the program was busy, the user may already have moved the pointer back. A pointer that the program has moved to the
+/// other side of the screen never counts as returned.
+bool HasReturned(const Drag& drag, TPoint pointer) {
+  const auto distance = [&](TPoint to) { return std::hypot(pointer.X - to.X, pointer.Y - to.Y); };
+  return drag.Wrapped == TPoint{} && distance(drag.Return) <= distance(drag.Last);
 }
 
 }  // namespace
@@ -75,7 +84,7 @@ bool EndCursorDrag() {
   if (!drag) return false;
   const Drag ended = *std::exchange(drag, std::nullopt);
   const TPoint now = GetCursorPos();
-  if (!ended.Touch && ended.Return != ended.Last && IsNearLastEvent(ended, now)) {
+  if (!ended.Touch && !HasReturned(ended, now) && IsNearLastEvent(ended, now)) {
     // Keep the movement since the last event, because the user may already be on the way to the next drag.
     SetCursorPos(ended.Return.X + Movement(ended.Last.X, now.X, ended.Wrapped.X),
                  ended.Return.Y + Movement(ended.Last.Y, now.Y, ended.Wrapped.Y));

@@ -16,8 +16,9 @@ TPoint GetCursorDragDelta(TPoint at = GetCursorPos());
 /// Returns the screen position where the mouse pointer will reappear, which is initially where the drag began. The
 /// caller may change it. Returns nullptr without a drag.
 TPoint* CursorDragReturn();
-/// Ends the drag and shows the pointer again. A mouse pointer moves to CursorDragReturn, plus any movement
-/// since the last event of the drag. After a long movement, it stays where it is. Returns false without a drag.
+/// Ends the drag and shows the pointer again. A mouse pointer moves to CursorDragReturn, plus any movement since the
+/// last event of the drag. It stays where it is after a long movement, or if the user has already moved it back.
+/// Returns false without a drag.
 bool EndCursorDrag();
 
 }  // namespace meshlo
