@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "bindings/ThreadBank.h"
+#include "platform/Processor.h"
 
 using namespace meshlo;
 
@@ -20,7 +21,7 @@ struct StartBarrier {
   static void Join(void* self, ThreadSlot*) {
     auto& missing = static_cast<StartBarrier*>(self)->Missing;
     missing.fetch_sub(1);
-    while (missing.load(std::memory_order_acquire) > 0) __builtin_ia32_pause();
+    while (missing.load(std::memory_order_acquire) > 0) PauseInLoop();
   }
 };
 

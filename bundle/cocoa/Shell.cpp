@@ -7,6 +7,7 @@
 #include <QUrl>
 
 #include "bundle/cocoa/Application.h"
+#include "platform/Executables.h"
 
 // Opening documents and programs, and loading plug-in bundles.
 
@@ -28,7 +29,7 @@ constexpr std::int64_t ShellDone = 42, ShellNotFound = 2, ShellFailed = 31;
 QString LibraryIn(const QString& path) {
   const QFileInfo info(path);
   if (!info.isDir()) return path;
-  for (const QDir& folder : {QDir(path + "/Contents/x86_64-linux"), QDir(path)}) {
+  for (const QDir& folder : {QDir(path + "/" MESHLO_BUNDLE_FOLDER), QDir(path)}) {
     const QString usual = folder.filePath(info.completeBaseName() + ".so");
     if (QFileInfo::exists(usual)) return usual;
   }

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "bundle/Export.h"
+#include "platform/Processor.h"
 
 using namespace meshlo;
 
@@ -58,7 +59,7 @@ bool SpinUntil(Test test) {
   do {
     for (int i = 0; i < testsPerClock; ++i) {
       if (test()) return true;
-      __builtin_ia32_pause();
+      PauseInLoop();
     }
   } while (std::chrono::steady_clock::now() < end);
   return false;

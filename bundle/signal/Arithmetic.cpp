@@ -3,6 +3,7 @@
 
 #include "bundle/signal/Entries.h"
 
+#ifdef __x86_64__
 // The system's mathematics library has vector versions of these functions, accurate to a few units in the last place.
 extern "C" {
 #define MESHLO_VECTOR_FORM __attribute__((simd("notinbranch")))
@@ -13,6 +14,7 @@ MESHLO_VECTOR_FORM float log10f(float) noexcept;
 MESHLO_VECTOR_FORM float atanf(float) noexcept;
 MESHLO_VECTOR_FORM float atan2f(float, float) noexcept;
 }
+#endif
 
 namespace meshlo {
 

@@ -37,11 +37,7 @@ constexpr std::uint16_t ElfIntel = 62, ElfArm = 183;
 
 /// Where bundles keep their libraries.
 constexpr const char* BundleFolders[] = {"Contents/MacOS", "Contents/x86_64-linux", "Contents/aarch64-linux"};
-#ifdef __aarch64__
-constexpr char16_t HostBundleFolder[] = u"Contents/aarch64-linux/";
-#else
-constexpr char16_t HostBundleFolder[] = u"Contents/x86_64-linux/";
-#endif
+constexpr char16_t HostBundleFolder[] = u"" MESHLO_BUNDLE_FOLDER "/";
 
 unsigned MachBits(std::uint32_t cpuType) {
   if (!(cpuType & Is64Bit)) return 0;

@@ -8,6 +8,13 @@
 // Finds out what is in plug-in files without loading them. No function throws an exception: what cannot be read is
 // unknown.
 
+/// Where bundles keep their libraries for this machine.
+#ifdef __aarch64__
+#define MESHLO_BUNDLE_FOLDER "Contents/aarch64-linux"
+#else
+#define MESHLO_BUNDLE_FOLDER "Contents/x86_64-linux"
+#endif
+
 namespace meshlo {
 
 enum TArchitecture : std::uint8_t { archUnknown, archIntel, archARM, archUniversal };

@@ -1,6 +1,10 @@
 #include "platform/FloatingPoint.h"
 
+#ifdef __x86_64__
 #include <xmmintrin.h>
+#else
+#include <fenv.h>
+#endif
 
 #include <bit>
 #include <cstring>
@@ -11,11 +15,12 @@ namespace meshlo {
 namespace {
 
 constexpr std::uint32_t FlushToZero = 0x8000, MaskAllSse = 0x1F80, DenormalsAreZero = 0x0040;
-constexpr std::uint16_t MaskAllFpu = 0x003F;
 
 std::uint32_t sseControl = FlushToZero | MaskAllSse;
 
 }  // namespace
+
+#ifdef __x86_64__
 
 void LoadFPUControl(FpuControlWord control) {
   const std::uint16_t word = control;
@@ -40,12 +45,27 @@ void ResetSSEState() { _mm_setcsr(sseControl); }
 std::uint32_t SSEControlValue() { return sseControl; }
 
 void MaskFloatingPointExceptions() {
+  constexpr std::uint16_t maskAllFpu = 0x003F;
   std::uint16_t word = 0;
   asm volatile("fnstcw %0" : "=m"(word));
-  word |= MaskAllFpu;
+  word |= maskAllFpu;
   asm volatile("fldcw %0" : : "m"(word));
   _mm_setcsr(_mm_getcsr() | MaskAllSse);
 }
+
+#else
+
+void LoadFPUControl(FpuControlWord) {}
+void ResetFPUState() {}
+void SetFPURoundNearest() {}
+void SetFPURoundDown() {}
+
+void ResetSSEState() { asm volatile("msr fpcr, %0" : : "r"(std::uint64_t{SSEControlValue()})); }
+std::uint32_t SSEControlValue() { return 1 << 24; }  // flush to zero
+
+void MaskFloatingPointExceptions() { ::fedisableexcept(FE_ALL_EXCEPT); }
+
+#endif
 
 bool StartFloatingPoint() {
   if (HasCpuFeature(CpuSse) && HasCpuFeature(CpuDenormalsAreZero)) sseControl |= DenormalsAreZero;

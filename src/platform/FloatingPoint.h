@@ -5,6 +5,8 @@
 // Foreign code may leave the floating-point unit in any state. The program therefore sets its own state before and
 // after each call of foreign code, with ResetFPUState() and ResetSSEState() on the calling thread. It never restores
 // the previous state.
+//
+// ARM processors have a single unit. There, the functions for SSE set that unit, and those for the x87 unit do nothing.
 
 namespace meshlo {
 

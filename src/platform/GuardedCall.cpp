@@ -133,6 +133,14 @@ bool IsCausedByThisThread(int signal, const siginfo_t& info) {
   return info.si_code > 0 || (isRaised && info.si_pid == getpid());
 }
 
+void* InterruptedCode(const mcontext_t& registers) {
+#ifdef __x86_64__
+  return reinterpret_cast<void*>(registers.gregs[REG_RIP]);
+#else
+  return reinterpret_cast<void*>(registers.pc);
+#endif
+}
+
 void OnSignal(int signal, siginfo_t* info, void* context) {
   if (info->si_code == SI_TIMER && info->si_value.sival_int == HeapTimeoutMark)
     EndWithLockedHeap(signal, info, context);
@@ -145,7 +153,7 @@ void OnSignal(int signal, siginfo_t* info, void* context) {
   GuardFrame* frame = state->Innermost;
   frame->Signal = signal;
   frame->Address = info->si_addr;
-  frame->Code = reinterpret_cast<void*>(static_cast<const ucontext_t*>(context)->uc_mcontext.gregs[REG_RIP]);
+  frame->Code = InterruptedCode(static_cast<const ucontext_t*>(context)->uc_mcontext);
   siglongjmp(frame->Return, 1);
 }
 

@@ -24,7 +24,11 @@ TMappedFile::~TMappedFile() {
 }
 
 void TMappedFile::Prefetch(std::int64_t offset, std::int64_t count) const {
+#ifdef __x86_64__
   constexpr std::int64_t pageSize = 4096;
+#else
+  constexpr std::int64_t pageSize = 65536;  // the largest page size on ARM, and a multiple of the others
+#endif
   const std::int64_t end = std::min(offset + count, static_cast<std::int64_t>(bytes_.size()));
   offset = std::max<std::int64_t>(offset, 0) / pageSize * pageSize;
   if (offset >= end) return;

@@ -1,6 +1,8 @@
 #include "platform/Processor.h"
 
+#ifdef __x86_64__
 #include <cpuid.h>
+#endif
 #include <sched.h>
 
 #include <algorithm>
@@ -59,6 +61,7 @@ constexpr std::uint64_t SseAndAvxState = 6;
 
 CpuidLeaves ReadLeaves() {
   CpuidLeaves leaves;
+#ifdef __x86_64__
   std::uint32_t eax = 0, ebx = 0, ecx = 0, edx = 0;
   if (!__get_cpuid(0, &eax, &ebx, &ecx, &edx)) return leaves;
   leaves.HighestLeaf = eax;
@@ -76,6 +79,7 @@ CpuidLeaves ReadLeaves() {
     asm("xgetbv" : "=a"(low), "=d"(high) : "c"(0));
     leaves.EnabledState = std::uint64_t(high) << 32 | low;
   }
+#endif
   return leaves;
 }
 

@@ -43,7 +43,7 @@ const ProcessorFacts& Processor();
 inline bool HasCpuFeature(CpuFeature feature) { return Processor().Features & feature; }
 bool DetectProcessor();
 
-/// The results of the CPUID instruction.
+/// The results of the CPUID instruction. All are 0 on ARM, which does not have it.
 struct CpuidLeaves {
   std::uint32_t HighestLeaf = 0;
   char Vendor[12] = {};
@@ -54,6 +54,15 @@ struct CpuidLeaves {
 ProcessorFacts ReadProcessorFacts(const CpuidLeaves& leaves);
 
 int ProcessorCount();
+
+/// Tells the processor that this thread is polling. This saves power, and leaves more of the core to its other thread.
+inline void PauseInLoop() {
+#ifdef __x86_64__
+  __builtin_ia32_pause();
+#else
+  asm volatile("yield");
+#endif
+}
 
 /// Returns the duration of `refreshes` + 1 display refreshes in milliseconds. The display is unknown, so 60 Hz are
 /// assumed. A negative result marks the value as an estimate.

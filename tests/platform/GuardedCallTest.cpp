@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
-#include <xmmintrin.h>
 
+#include <cfenv>
 #include <cstdlib>
 #include <mutex>
 #include <stdexcept>
@@ -31,6 +31,12 @@ int OverflowStack(int depth) {
   return block[0];
 }
 
+/// Returns whether sums are rounded up. On Intel processors, std::fegetround reports only the state of the x87 unit.
+[[gnu::noipa]] bool RoundsUp() {
+  volatile float one = 1, little = 1e-20f;
+  return one + little > 1;
+}
+
 /// The block is too large for the thread's own cache, so the allocator finds the error while the heap is locked.
 [[gnu::noipa]] void FreeTwice() {
   void* volatile piece = std::malloc(5000);
@@ -55,8 +61,13 @@ TEST(GuardedCall, TurnsCrashesIntoExceptions) {
     const char* Message;
   } cases[] = {
       {WriteToNull, "Access violation at 0000000000000000"},
+#ifdef __x86_64__
       {DivideByZero, "Division by zero"},
       {[] { __builtin_trap(); }, "Invalid instruction"},
+#else
+      {DivideByZero, "none"},
+      {[] { asm("udf #0"); }, "Invalid instruction"},
+#endif
       {[] { OverflowStack(0); }, "Access violation"},
       {[] { std::abort(); }, "Abort"},
       {[] { raise(SIGTRAP); }, "Trap"},
@@ -99,15 +110,15 @@ TEST(GuardedCall, WorksOnEveryThread) {
 }
 
 TEST(GuardedCall, ResetsTheFloatingPointStateBeforeAndAfter) {
-  constexpr unsigned roundingMask = 0x6000;
-  _mm_setcsr(_mm_getcsr() | roundingMask);
-  const unsigned inside = GuardedCall([] {
-    const unsigned state = _mm_getcsr();
-    _mm_setcsr(state | roundingMask);
-    return state;
+  std::fesetround(FE_UPWARD);
+  EXPECT_TRUE(RoundsUp());
+  const bool inside = GuardedCall([] {
+    const bool up = RoundsUp();
+    std::fesetround(FE_UPWARD);
+    return up;
   });
-  EXPECT_EQ(inside & roundingMask, 0u);
-  EXPECT_EQ(_mm_getcsr() & roundingMask, 0u);
+  EXPECT_FALSE(inside);
+  EXPECT_FALSE(RoundsUp());
 }
 
 TEST(GuardedCallDeathTest, PassesOtherSignalsToTheEarlierHandler) {

@@ -30,12 +30,6 @@ double FromExtended(std::uint16_t signAndExponent, std::uint64_t significand) {
   return ExtendedToDouble(bytes);
 }
 
-double FromLongDouble(long double value) {
-  std::uint8_t bytes[10];
-  std::memcpy(bytes, &value, sizeof bytes);
-  return ExtendedToDouble(bytes);
-}
-
 }  // namespace
 
 TEST(Processor, CorrectsWrongCpuidResults) {
@@ -57,7 +51,9 @@ TEST(Processor, CorrectsWrongCpuidResults) {
 TEST(FloatingPoint, ReplacesForeignSettings) {
   DetectProcessor();
   StartFloatingPoint();
+#ifdef __x86_64__
   EXPECT_EQ(SSEControlValue(), 0x9FC0u);
+#endif
   std::fesetround(FE_UPWARD);
   ResetFPUState();
   ResetSSEState();
@@ -77,7 +73,8 @@ TEST(FloatingPoint, ConvertsExtendedPrecision) {
   for (int exponent = -1080; exponent <= 1030; exponent += 7) {
     for (const std::uint64_t low : {0x000ull, 0x001ull, 0x400ull, 0x401ull, 0xC00ull, 0x7FFull, ~0ull >> 1}) {
       const long double value = std::ldexp(static_cast<long double>(top | low), exponent - 63);
-      const double expected = static_cast<double>(value), result = FromLongDouble(-value);
+      const auto signAndExponent = static_cast<std::uint16_t>(0x8000 | (exponent + 0x3FFF));
+      const double expected = static_cast<double>(value), result = FromExtended(signAndExponent, top | low);
       EXPECT_EQ(std::memcmp(&(const double&)(-expected), &result, 8), 0) << exponent << " " << low;
     }
   }

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "platform/Executables.h"
 #include "platform/Files.h"
 #include "platform/ShellFolders.h"
 #include "plugindb/GenericFormat.h"
@@ -73,12 +74,12 @@ TEST(PluginFormats, ListLibrariesAndBundles) {
   Copy(vst2, folder.Path() / "Folder.vst/Folder.so");
   Copy(vst2, folder.Path() / "Folder.vst/Inner.so");
   Copy(vst2, folder.Path() / "Pack.vst/Packed.so");
-  Copy(vst2, folder.Path() / "Apart.vst/Contents/aarch64-linux/Apart.so");
+  Copy(vst2, folder.Path() / "Apart.vst/Contents/MacOS/Apart.so");
   Copy(SharedDir() + "/libtessel_x64.dylib", folder.Path() / "Shared.so");
   Copy(SourceDir() + "/README.md", folder.Path() / "Text.so");
   Copy(vst2, folder.Path() / "No text \xFF.so");
-  Copy(vst3, folder.Path() / "New.vst3/Contents/x86_64-linux/New.so");
-  Copy(vst3, folder.Path() / "Pack.vst3/Pack.vst3/Contents/x86_64-linux/Pack.so");
+  Copy(vst3, folder.Path() / "New.vst3/" MESHLO_BUNDLE_FOLDER "/New.so");
+  Copy(vst3, folder.Path() / "Pack.vst3/Pack.vst3/" MESHLO_BUNDLE_FOLDER "/Pack.so");
   Copy(vst2, elsewhere.Path() / "Far.so");
   fs::create_directory_symlink(elsewhere.Path(), folder.Path() / "linked");
   fs::create_directory_symlink(folder.Path(), folder.Path() / "Maker/back");

@@ -36,7 +36,7 @@ using namespace meshlo;
   if (fault.starts_with("write")) *reinterpret_cast<volatile int*>(zero) = 1;
   if (fault.starts_with("thread")) std::thread([] { std::abort(); }).detach();
   if (fault.starts_with("throw")) throw std::runtime_error("Faulty does not like this call");
-  if (fault.starts_with("divide")) zero = 100 / zero;
+  if (fault.starts_with("divide") && 100 / zero == 0) std::abort();  // ARM processors return 0
   if (fault.starts_with("instruction")) __builtin_trap();
   if (fault.starts_with("free")) {
     void* volatile piece = std::malloc(5000);
