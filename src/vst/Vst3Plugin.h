@@ -229,7 +229,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   struct {
     std::vector<std::byte> Loaded, Returned;
   } lateState_;
-  Relaxed<bool> awaitsBlock_ = false;  // no block has been processed since that state was loaded
+  std::atomic<bool> awaitsBlock_{false};  // no block has been processed since that state was loaded
 };
 
 /// Replaces characters that are not allowed in file names by underscores.

@@ -100,7 +100,7 @@ void TVST3Plugin::Process(float* const* inputs, float* const* outputs, int frame
   data.outputEvents = outputEvents_.get();
   data.processContext = &context;
   Call([&] { processor_->process(data); });
-  awaitsBlock_ = false;
+  awaitsBlock_.store(false, std::memory_order_release);
   processedTime_ += frames;
   {
     const std::scoped_lock lock(inputLock_);

@@ -71,7 +71,8 @@ TVST3Plugin::StateResult TVST3Plugin::GetState(TVST3BStream& stream, bool ofCont
 
 /// Reads the component's state. If the component has not applied the loaded state yet, provides the loaded one instead.
 tresult TVST3Plugin::GetComponentState(TVST3BStream& stream) {
-  const bool mayBeLate = awaitsBlock_;  // read before the state, because a block may be processed at any time
+  // Read before the state, because a block may be processed at any time.
+  const bool mayBeLate = awaitsBlock_.load(std::memory_order_acquire);
   const tresult result = component_->getState(&stream);
   if (!mayBeLate) {
     lateState_ = {};
@@ -89,12 +90,12 @@ tresult TVST3Plugin::SetComponentState(TVST3BStream& stream) {
   TryGuardedCall([&] { component_->getState(current.get()); });
   const auto loaded = stream.Memory.Bytes(), returned = current->Memory.Bytes();
   if (std::ranges::equal(loaded, returned)) {
-    awaitsBlock_ = false;
+    awaitsBlock_.store(false, std::memory_order_relaxed);
     return kResultOk;
   }
   if (IsAccepted(result)) {
     lateState_ = {{loaded.begin(), loaded.end()}, {returned.begin(), returned.end()}};
-    awaitsBlock_ = true;
+    awaitsBlock_.store(true, std::memory_order_relaxed);
   }
   return result;
 }
