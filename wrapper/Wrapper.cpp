@@ -124,14 +124,20 @@ bool TVanticWrapper::CreateFirstOf(const TBaseAudioPlugin& shell) {
   return Create(record);
 }
 
-/// Processes one frame, because some VST 2 plug-ins know their latency only afterwards. The graph needs the latency
-/// before the first audible block, to align its branches.
+/// Processes a very short block, because some VST 2 plug-ins know their latency only afterwards. The graph needs the
+/// latency before the first audible block, to align its branches.
 void TVanticWrapper::LearnLatency() {
   if (!hosted_ || !IsVst2Kind(record_.Kind)) return;
   const ProcessingPause pause(*hosted_);
   hosted_->SetActive(true);
+#ifdef __x86_64__
+  constexpr int frames = 1;
+#else
+  // On ARM, some of LSP's plug-ins stay silent if their first block has fewer than 4 frames.
+  const int frames = std::clamp(settings_.BlockSize, 1, 4);
+#endif
   try {
-    hosted_->Process(inputs_.CopyPointers(), outputs_.CopyPointers(), 1);
+    hosted_->Process(inputs_.CopyPointers(), outputs_.CopyPointers(), frames);
   } catch (const EForeignCode& error) {
     return FailNextBlock(error.Message());
   }
