@@ -431,7 +431,7 @@ TEST_F(CocoaWindow, FreesAllMemoryOfClosedWindows) {
     }
     Cocoa.QNApplicationProcessMessages(app_);
   };
-  for (int i = 0; i < 10; ++i) openAndCloseThousand();  // Qt's tables grow to their final size
+  for (int i = 0; i < 20; ++i) openAndCloseThousand();  // Qt's tables grow to their final size
   const auto before = mallinfo2().uordblks;
   openAndCloseThousand();
   EXPECT_LT(mallinfo2().uordblks, before + 10'000);
