@@ -20,7 +20,17 @@ enum : std::uint8_t {
 }
 
 namespace MidiController {
-enum : std::uint8_t { Sustain = 64, Sostenuto = 66, AllNotesOff = 123 };
+enum : std::uint8_t {
+  DataEntry = 6,
+  FineDataEntry = 38,
+  Sustain = 64,
+  Sostenuto = 66,
+  DataIncrement = 96,     // the first of six controllers that select a parameter or step its value
+  ParameterNumber = 101,  // the last of them
+  AllSoundOff = 120,
+  ResetControllers = 121,
+  AllNotesOff = 123,  // higher controllers end all notes, too
+};
 }
 constexpr bool IsPedal(std::uint8_t controller) {
   return controller == MidiController::Sustain || controller == MidiController::Sostenuto;

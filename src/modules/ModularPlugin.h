@@ -282,6 +282,7 @@ class TModularPlugin final : public TModularModule {
   void StartNote(const TNoteOn& note, const TModularConnection* connection);
   void EndNote(const TNoteOff& note, const TModularConnection* connection);
   void SetPedal(const THeldPedals::Pedal& pedal, std::uint8_t value);
+  void ApplyChannelMode(std::uint8_t controller, std::uint8_t channel, const TModularConnection* connection);
   /// Ends the notes that arrived through the connection, or all notes without a connection.
   void ReleaseHeldNotes(const TModularConnection* connection = nullptr);
   void ReleasePedals(const TModularConnection* connection);

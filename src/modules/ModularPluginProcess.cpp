@@ -178,7 +178,10 @@ void TModularPlugin::HandleMidi(const MidiEvent& event, const TModularConnection
   const float key = event.Data1;
   const bool starts = message == MidiStatus::NoteOn && event.Data2 > 0;
   const bool ends = message == MidiStatus::NoteOff || (message == MidiStatus::NoteOn && event.Data2 == 0);
-  if (message == MidiStatus::Controller) SetPedal({connection, channel, event.Data1}, event.Data2);
+  if (message == MidiStatus::Controller) {
+    SetPedal({connection, channel, event.Data1}, event.Data2);
+    if (!rawMidiInput_) ApplyChannelMode(event.Data1, channel, connection);
+  }
   if (rawMidiInput_ || !(starts || ends)) {
     if (ends) heldNotes_.End(-1, key, channel, connection);
     if (starts) heldNotes_.Start({connection, 0, -1, key, channel, port});
@@ -208,6 +211,21 @@ void TModularPlugin::SetPedal(const THeldPedals::Pedal& pedal, std::uint8_t valu
     plugin_->SetSustain(pedal.Channel, down);
   } else {
     plugin_->SetSostenuto(pedal.Channel, down);
+  }
+}
+
+/// Does what a message such as "all notes off" requests, for a plug-in that receives notes as voices and no messages.
+void TModularPlugin::ApplyChannelMode(std::uint8_t controller, std::uint8_t channel,
+                                      const TModularConnection* connection) {
+  using namespace MidiController;
+  if (controller == AllSoundOff || controller == ResetControllers) {
+    for (const std::uint8_t pedal : {Sustain, Sostenuto}) SetPedal({connection, channel, pedal}, 0);
+  }
+  if (controller != AllSoundOff && controller < AllNotesOff) return;
+  for (std::size_t i = heldNotes_.Notes().size(); i-- > 0;) {
+    const THeldNotes::Note note = heldNotes_.Notes()[i];
+    if (note.Connection != connection || note.Channel != channel) continue;
+    EndNote({.VoiceIndex = note.VoiceIndex, .Tag = note.Tag, .Key = note.Key, .Channel = channel}, connection);
   }
 }
 

@@ -27,12 +27,24 @@ tresult TVST3ParamValueQueue::addPoint(std::int32_t sampleOffset, ParamValue val
   return kResultOk;
 }
 
-void TVST3ParamValueQueue::FitInto(std::int32_t frames) {
-  const std::int32_t last = std::max(frames - 1, 0);
-  if (points_.empty() || points_.back().SampleOffset <= last) return;
-  const ParamValue value = points_.back().Value;
-  while (!points_.empty() && points_.back().SampleOffset >= last) points_.pop_back();
-  points_.push_back({last, value});
+void TVST3ParamValueQueue::MoveRest(std::int32_t frames, TVST3ParameterChanges& next) {
+  const auto rest = std::ranges::lower_bound(points_, frames, {}, &Point::SampleOffset);
+  if (rest == points_.end()) return;
+  std::int32_t index;
+  IParamValueQueue* queue = next.addParameterData(id_, index);
+  for (auto point = rest; point != points_.end(); ++point) {
+    queue->addPoint(point->SampleOffset - frames, point->Value, index);
+  }
+  points_.erase(rest, points_.end());
+}
+
+void TVST3ParameterChanges::MoveRest(std::int32_t frames, TVST3ParameterChanges& next) {
+  std::size_t left = 0;
+  for (std::size_t i = 0; i < active_; ++i) {
+    queues_[i]->MoveRest(frames, next);
+    if (queues_[i]->getPointCount() > 0) std::swap(queues_[left++], queues_[i]);
+  }
+  active_ = left;
 }
 
 void TVST3ParameterChanges::Reserve(std::size_t count) {
@@ -65,8 +77,16 @@ tresult TVST3EventList::addEvent(Event& e) {
   return kResultOk;
 }
 
-void TVST3EventList::Arrange(const ProcessContext& block, std::int32_t frames) {
-  for (Event& event : events_) event.sampleOffset = std::min(event.sampleOffset, std::max(frames - 1, 0));
+void TVST3EventList::MoveRest(std::int32_t frames, TVST3EventList& next) {
+  std::erase_if(events_, [&](const Event& event) {
+    if (event.sampleOffset < frames) return false;
+    next.events_.push_back(event);
+    next.events_.back().sampleOffset -= frames;
+    return true;
+  });
+}
+
+void TVST3EventList::Arrange(const ProcessContext& block) {
   SortByTime(events_, &Event::sampleOffset);
   const double quartersPerSample = block.tempo / (60 * block.sampleRate);
   for (Event& event : events_) event.ppqPosition = block.projectTimeMusic + event.sampleOffset * quartersPerSample;

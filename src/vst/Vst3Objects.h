@@ -119,6 +119,8 @@ HostRef<T> MakeHostObject(Arguments&&... arguments) {
   return HostRef<T>(new T(std::forward<Arguments>(arguments)...));
 }
 
+class TVST3ParameterChanges;
+
 /// The values of one parameter in a block, sorted by time.
 class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
  public:
@@ -132,8 +134,8 @@ class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
   vst3::tresult getPoint(std::int32_t index, std::int32_t& sampleOffset, vst3::ParamValue& value) override;
   /// Replaces the value at the same time, if there is one.
   vst3::tresult addPoint(std::int32_t sampleOffset, vst3::ParamValue value, std::int32_t& index) override;
-  /// If there are values after the end of the block, moves the last one to the last frame and drops the others.
-  void FitInto(std::int32_t frames);
+  /// Moves the values after the end of a block to the changes of the next one.
+  void MoveRest(std::int32_t frames, TVST3ParameterChanges& next);
 
  private:
   static constexpr std::size_t UsualPoints = 16;
@@ -149,9 +151,8 @@ class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
 class TVST3ParameterChanges final : public HostObject<vst3::IParameterChanges> {
  public:
   void Clear() { active_ = 0; }
-  void FitInto(std::int32_t frames) {
-    for (std::size_t i = 0; i < active_; ++i) queues_[i]->FitInto(frames);
-  }
+  /// Moves the changes after the end of a block to those of the next one.
+  void MoveRest(std::int32_t frames, TVST3ParameterChanges& next);
   /// Creates queues for `count` parameters in advance.
   void Reserve(std::size_t count);
   std::int32_t getParameterCount() override { return static_cast<std::int32_t>(active_); }
@@ -170,8 +171,10 @@ class TVST3EventList final : public HostObject<vst3::IEventList> {
   std::int32_t getEventCount() override { return static_cast<std::int32_t>(events_.size()); }
   vst3::tresult getEvent(std::int32_t index, vst3::Event& e) override;
   vst3::tresult addEvent(vst3::Event& e) override;
-  /// Sorts the events of a block, moves those after its end to the last frame, and sets their musical time.
-  void Arrange(const vst3::ProcessContext& block, std::int32_t frames);
+  /// Moves the events after the end of a block to those of the next one.
+  void MoveRest(std::int32_t frames, TVST3EventList& next);
+  /// Sorts the events of a block, and sets their musical time.
+  void Arrange(const vst3::ProcessContext& block);
 
  private:
   static constexpr std::size_t UsualEvents = 256;  // per block; more are possible, but allocate memory

@@ -101,11 +101,21 @@ void TVST3Plugin::SetParamValue(int index, float value, bool /*updateEditor*/, b
   if (report) Host().ParamChanged(index, value);
 }
 
-void TVST3Plugin::QueueParamChange(ParamID id, int frameOffset, double value, bool toProcessor) {
+void TVST3Plugin::QueueParamChange(ParamID id, int frameOffset, double value, bool toProcessor, bool ownFrame) {
   if (toProcessor) {
     const std::scoped_lock lock(inputLock_);
     std::int32_t index;
-    pendingChanges_->addParameterData(id, index)->addPoint(frameOffset, value, index);
+    IParamValueQueue* queue = pendingChanges_->addParameterData(id, index);
+    // A plug-in accepts one value per parameter and frame, and applies it before that frame's notes. It may apply the
+    // parameters of a frame in the order in which they first changed in the block. Parameters that change again after a
+    // change with its own frame therefore share the next frame.
+    if (ownFrame || (firstFrame_ >= 0 && isFirstFrameTaken_ && queue->getPointCount() > 0)) {
+      constexpr int maxDelay = 512;  // Further changes share a frame. Thousands would delay the next note audibly.
+      firstFrame_ = lastFrame_ =
+          std::max(frameOffset, lastFrame_ < frameOffset + maxDelay ? lastFrame_ + 1 : lastFrame_);
+      isFirstFrameTaken_ = ownFrame;
+    }
+    queue->addPoint(std::max(frameOffset, firstFrame_), value, index);
   }
   const std::scoped_lock lock(paramLock_);
   const auto known = indexOfId_.find(id);

@@ -69,8 +69,10 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   /// Returns -1 if the module has no such parameter.
   int ParamIndexOf(vst3::ParamID id);
   /// Sends a value to the controller with the next Idle and, if `toProcessor` is set, to the processor with the next
-  /// block. Any thread.
-  void QueueParamChange(vst3::ParamID id, int frameOffset, double value, bool toProcessor = true);
+  /// block that has frames left for it. Any thread. ownFrame: the order of the change matters. It gets its own frame,
+  /// after all earlier notes and changes of this kind, and later notes and changes never get an earlier frame.
+  void QueueParamChange(vst3::ParamID id, int frameOffset, double value, bool toProcessor = true,
+                        bool ownFrame = false);
   /// Makes the next Idle read the parameters, buses or other properties that have changed (flags of restartComponent).
   /// Any thread.
   void RequestRestart(std::int32_t flags) { restartRequests_ |= flags; }
@@ -148,7 +150,6 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   std::int32_t EventBus(int port) const;
   void UpdateMidiMapping();
   bool MidiParam(int bus, int channel, int controller, vst3::ParamID& id) const;
-  int FrameOfPedal(int frameOffset);
   void SelectProgramParam(int program, int frameOffset);
 
   // Parameters and programs.
@@ -200,8 +201,9 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   AudioMutex inputLock_;
   HostRef<TVST3ParameterChanges> pendingChanges_, inputChanges_, outputChanges_;
   HostRef<TVST3EventList> pendingEvents_, inputEvents_, outputEvents_;
-  std::int32_t pedalFrame_ = 0;  // the frame of the last pedal message in the pending lists
-  std::int32_t lastFrame_ = -1;  // the last frame with a note or pedal message there, or -1
+  std::int32_t firstFrame_ = -1;    // the first frame for further notes and changes; -1 if there is no limit
+  bool isFirstFrameTaken_ = false;  // a change has that frame as its own
+  std::int32_t lastFrame_ = -1;     // the last frame with a pending note or a change that has its own frame, or -1
   BusBuffers inputBuffers_, outputBuffers_;
   bool processing_ = false;
   int uselessRestarts_ = 0;         // consecutive restarts that did not change the latency

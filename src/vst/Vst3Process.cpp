@@ -33,6 +33,14 @@ std::uint32_t OutputMessage(const LegacyMIDICCOutEvent& event) {
   }
 }
 
+/// Returns whether the order of a controller's messages matters: pedals, numbers and values of registered parameters,
+/// and messages that end notes or reset the channel.
+bool NeedsOwnFrame(std::uint8_t controller) {
+  return IsPedal(controller) || controller == MidiController::DataEntry ||
+         controller == MidiController::FineDataEntry || controller >= MidiController::AllSoundOff ||
+         (controller >= MidiController::DataIncrement && controller <= MidiController::ParameterNumber);
+}
+
 }  // namespace
 
 void TVST3Plugin::FillBusBuffers(BusBuffers& buffers, TBusTable& table, float* const* channels) {
@@ -72,11 +80,13 @@ void TVST3Plugin::Process(float* const* inputs, float* const* outputs, int frame
   SetProcessingActive(true);
   {
     const std::scoped_lock lock(inputLock_);
+    const int length = std::max(frames, 1);  // even an empty block delivers what is due at its start
     std::swap(pendingChanges_, inputChanges_);
-    inputChanges_->FitInto(frames);
+    inputChanges_->MoveRest(length, *pendingChanges_);
     std::swap(pendingEvents_, inputEvents_);
-    pedalFrame_ = 0;
-    lastFrame_ = -1;
+    inputEvents_->MoveRest(length, *pendingEvents_);
+    firstFrame_ = std::max(firstFrame_ - length, -1);
+    lastFrame_ = std::max(lastFrame_ - length, -1);
   }
   outputChanges_->Clear();
   outputEvents_->Clear();
@@ -84,7 +94,7 @@ void TVST3Plugin::Process(float* const* inputs, float* const* outputs, int frame
   FillBusBuffers(outputBuffers_, Outputs, outputs);
   ProcessContext context{};
   FillContext(context);
-  inputEvents_->Arrange(context, frames);
+  inputEvents_->Arrange(context);
 
   ProcessData data{};
   data.processMode = IsOffline() ? kOffline : kRealtime;
@@ -147,7 +157,7 @@ void TVST3Plugin::ForwardOutputs() {
 
 void TVST3Plugin::AddEvent(vst3::Event event) {
   const std::scoped_lock lock(inputLock_);
-  event.sampleOffset = std::max(event.sampleOffset, pedalFrame_);
+  event.sampleOffset = std::max(event.sampleOffset, firstFrame_);
   lastFrame_ = std::max(lastFrame_, event.sampleOffset);
   pendingEvents_->addEvent(event);
 }
@@ -242,7 +252,7 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
                       .FrameOffset = frameOffset});
     case MidiStatus::Controller:
       if (!MidiParam(port, channel, data1, id)) return;
-      return QueueParamChange(id, IsPedal(data1) ? FrameOfPedal(frameOffset) : frameOffset, data2 / 127.0);
+      return QueueParamChange(id, frameOffset, data2 / 127.0, true, NeedsOwnFrame(data1));
     case MidiStatus::Program:
       return SelectProgramParam(data1, frameOffset);
     case MidiStatus::ChannelPressure:
@@ -254,13 +264,6 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
     default:
       return;
   }
-}
-
-/// A plug-in accepts one pedal position per frame and applies it before that frame's notes. Each pedal message
-/// therefore gets its own frame, after everything that came before it.
-int TVST3Plugin::FrameOfPedal(int frameOffset) {
-  const std::scoped_lock lock(inputLock_);
-  return pedalFrame_ = lastFrame_ = std::max(frameOffset, lastFrame_ + 1);
 }
 
 /// Selects a program with the parameter for program changes, which has one step per program.

@@ -139,7 +139,7 @@ bool TVST3Plugin::SaveRestoreState(TStream& stream, bool save) {
   return save ? SaveState(stream) : RestoreState(stream);
 }
 
-/// Returns the parameter changes that the processor receives with the current or the next block. Until then, its state
+/// Returns the parameter changes that the processor receives with the current or a later block. Until then, its state
 /// lacks them.
 std::vector<std::pair<ParamID, double>> TVST3Plugin::PendingChanges() {
   std::vector<std::pair<ParamID, double>> changes;

@@ -200,6 +200,38 @@ TEST_F(ModularPluginTest, EndsOnlyTheNotesOfTheRemovedConnection) {
   EXPECT_EQ(Peak(), 0) << "the pedal was released, too";
 }
 
+/// Keyboards send these messages when the user presses their panic button.
+TEST_F(ModularPluginTest, EndsTheNotesOfOneChannelAndConnection) {
+  constexpr std::uint8_t soundOff = 120, reset = 121, local = 122, notesOff = 123, poly = 127;
+  const struct {
+    std::vector<std::uint8_t> Messages;
+    int Voices;
+  } cases[] = {{{soundOff}, 2}, {{reset}, 3},           {{local, reset}, 3},
+               {{notesOff}, 3}, {{notesOff, reset}, 2}, {{reset, poly}, 2}};
+  std::vector<std::array<std::uint8_t, 3>> events;  // sent with the next block
+  for (const auto& [messages, voices] : cases) {
+    TModularPlugin& tone = Add("Tone", 3);
+    for (const int connection : {0, 1}) {
+      TestModule& keys = Graph.Add(u"Keys", 0, 0);
+      keys.AddIO(CreateModularEventIO(&keys, u"Out", false));
+      keys.Out().ConnectTo(tone.VoiceInput());
+      keys.Work = [&, connection](TestModule& self, std::uint32_t) {
+        for (const auto& [status, data1, data2] : events) {
+          if (connection == 0 || status == 0x90) self.Out().Events.AddMIDIMessage(0, status, data1, data2);
+        }
+      };
+    }
+    events = {{0xB0, 64, 127}, {0x90, 60, 100}, {0x91, 60, 100}, {0xB0, 66, 127}};
+    Peak();
+    events.clear();
+    for (const std::uint8_t message : messages) events.push_back({0xB0, message, 0});
+    Peak();
+    events.clear();
+    for (int block = 0; block < 20; ++block) Peak();
+    EXPECT_EQ(tone.VoiceCount, voices) << testing::PrintToString(messages);
+  }
+}
+
 TEST_F(ModularPluginTest, SetsParametersThroughPorts) {
   TModularPlugin& gain = AddEffect("Gain");
   gain.EnablePotentialIO(Potential(gain, true, 1), true, true);

@@ -66,15 +66,22 @@ class Vst3Host : public testing::Test {
 
   /// Processes a block with a constant input, and twice its value in the side chain. Returns a sample of the first
   /// output.
-  float Process() {
+  float Process(int frames = 8) {
     std::array<std::array<float, 8>, 5> buffers{};
     buffers[0].fill(0.25f);
     buffers[1].fill(0.25f);
     buffers[2].fill(0.5f);
     float* inputs[] = {buffers[0].data(), buffers[1].data(), buffers[2].data()};
     float* outputs[] = {buffers[3].data(), buffers[4].data()};
-    plugin_->Process(inputs, outputs, 8);
+    plugin_->Process(inputs, outputs, frames);
     return buffers[3][7];
+  }
+  /// Maps MIDI controllers to the parameters Level and Bend.
+  void MapControllers(int level, int bend = -1) {
+    probe_->LevelController = level;
+    probe_->BendController = bend;
+    probe_->Handler->restartComponent(vst3::kMidiCCAssignmentChanged);
+    plugin_->Idle();
   }
 
   const String path_ = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
@@ -149,18 +156,14 @@ TEST_F(Vst3Host, ReadsTheMidiMappingInAdvance) {
   EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Level, 1.0)));
 
   probe_->Changes.clear();
-  probe_->LevelController = 11;
-  probe_->Handler->restartComponent(vst3::kMidiCCAssignmentChanged);
-  plugin_->Idle();
+  MapControllers(11);
   plugin_->SendMidiMessage(0, volume, 0);
   Process();
   EXPECT_TRUE(probe_->Changes.empty());
 }
 
 TEST_F(Vst3Host, ClampsPitchBendToTheRangeOfTheWheel) {
-  probe_->BendController = vst3::kPitchBend;
-  probe_->Handler->restartComponent(vst3::kMidiCCAssignmentChanged);
-  plugin_->Idle();
+  MapControllers(7, vst3::kPitchBend);
   for (const int cents : {100, 1200, -1200}) {
     plugin_->SetPitchBend(cents);
     Process();
@@ -169,25 +172,84 @@ TEST_F(Vst3Host, ClampsPitchBendToTheRangeOfTheWheel) {
               ElementsAre(Pair(Vst3Probe::Bend, 0.75), Pair(Vst3Probe::Bend, 1.0), Pair(Vst3Probe::Bend, 0.0)));
 }
 
+/// Registered parameters and messages that end notes need their order, too.
 TEST_F(Vst3Host, KeepsTheOrderOfNotesAndPedalsInABlock) {
-  constexpr std::uint32_t up = 0x0040B0, down = 0x7F40B0, end = 0x403C80;
-  probe_->LevelController = 64;
-  probe_->Handler->restartComponent(vst3::kMidiCCAssignmentChanged);
-  plugin_->Idle();
-  for (const std::uint32_t message : {end, up, end, down, end}) plugin_->SendMidiMessage(0, message, 0);
+  constexpr std::uint32_t off = 0x0000B0, on = 0x7F00B0, end = 0x403C80;
+  for (const int controller : {6, 38, 64, 66, 96, 101, 120, 127}) {
+    MapControllers(controller);
+    const auto number = static_cast<std::uint32_t>(controller) << 8;
+    for (const std::uint32_t message : {end, off | number, end, on | number, end}) {
+      plugin_->SendMidiMessage(0, message, 0);
+    }
+    Process();
+    EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Level, 0.0), Pair(Vst3Probe::Level, 1.0))) << controller;
+    EXPECT_EQ(probe_->LastChange, 2);
+    std::vector<int> ends;
+    for (const vst3::Event& event : probe_->Input) ends.push_back(event.sampleOffset);
+    EXPECT_THAT(ends, ElementsAre(0, 1, 2)) << "a pedal applies before the notes of its frame";
+    probe_->Changes.clear();
+    probe_->Input.clear();
+  }
+}
+
+TEST_F(Vst3Host, DefersMessagesThatDoNotFitIntoABlock) {
+  constexpr std::uint32_t up = 0x0040B0, down = 0x7F40B0, start = 0x643C90;
+  MapControllers(64);
+  for (int i = 0; i < 19; ++i) plugin_->SendMidiMessage(0, i % 2 ? down : up, 0);
+  plugin_->SendMidiMessage(0, start, 0);
   Process();
-  EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Level, 0.0), Pair(Vst3Probe::Level, 1.0)));
-  EXPECT_EQ(probe_->LastChange, 2);
-  std::vector<int> ends;
-  for (const vst3::Event& event : probe_->Input) ends.push_back(event.sampleOffset);
-  EXPECT_THAT(ends, ElementsAre(0, 1, 2)) << "a pedal applies before the notes of its frame";
-  for (int i = 0; i < 20; ++i) plugin_->SendMidiMessage(0, i % 2 ? down : up, 0);
+  EXPECT_EQ(probe_->Changes.size(), 8u);
+  plugin_->SendMidiMessage(0, down, 0);
   Process();
-  EXPECT_EQ(probe_->LastChange, 7) << "the last frame";
-  EXPECT_EQ(probe_->Changes.back().second, 1);
-  plugin_->SendMidiMessage(0, up, 0);
+  EXPECT_EQ(probe_->Changes.size(), 16u);
+  EXPECT_THAT(probe_->Input, testing::IsEmpty());
+  plugin_->SendMidiMessage(0, start, 0);
   Process();
-  EXPECT_EQ(probe_->LastChange, 0);
+  EXPECT_EQ(probe_->Changes.size(), 20u);
+  ASSERT_EQ(probe_->Input.size(), 2u);
+  EXPECT_EQ(probe_->Input[0].sampleOffset, 2);
+  EXPECT_EQ(probe_->Input[1].sampleOffset, 3);
+
+  for (int i = 0; i < 9999; ++i) plugin_->SendMidiMessage(0, i % 2 ? down : up, 0);
+  plugin_->SendMidiMessage(0, start, 0);
+  for (int block = 0; block <= 512 / 8; ++block) Process();
+  EXPECT_EQ(probe_->Input.size(), 3u) << "thousands of messages delay a note by no more than 512 frames";
+  EXPECT_EQ(probe_->Changes.back().second, 0);
+  plugin_->SendMidiMessage(0, down, 0);
+  Process();
+  EXPECT_EQ(probe_->LastChange, 0) << "nothing is waiting any more";
+}
+
+TEST_F(Vst3Host, CatchesUpWithMessagesDuringAutomation) {
+  constexpr std::uint32_t up = 0x0040B0, start = 0x643C90;
+  MapControllers(64);
+  for (int i = 0; i < 5; ++i) plugin_->SendMidiMessage(0, up, 0);
+  for (int block = 0; block < 10; ++block) {
+    for (const vst3::ParamID id : {Vst3Probe::Program, Vst3Probe::Bend}) plugin_->QueueParamChange(id, 0, 0.1 * block);
+    Process(1);
+  }
+  plugin_->SendMidiMessage(0, start, 0);
+  Process(1);
+  EXPECT_EQ(probe_->Input.size(), 1u);
+}
+
+/// The first block has no frames, but still delivers what is due at its start.
+TEST_F(Vst3Host, KeepsTheOrderOfRegisteredParametersAndLaterChanges) {
+  constexpr std::uint32_t select = 0x0065B0, set = 0x0C06B0, close = 0x7F65B0;
+  MapControllers(101, 6);
+  for (const std::uint32_t message : {select, set, close}) plugin_->SendMidiMessage(0, message, 0);
+  plugin_->SetParamValue(plugin_->ParamIndexOf(Vst3Probe::Program), 1, false, false);
+  for (const int frames : {0, 1, 1}) Process(frames);
+  EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Level, 0.0), Pair(Vst3Probe::Bend, 12 / 127.0),
+                                           Pair(Vst3Probe::Level, 1.0), Pair(Vst3Probe::Program, 1.0)));
+
+  constexpr std::uint32_t down = 0x0000E0, reset = 0x0079B0, middle = 0x4000E0;
+  MapControllers(121, vst3::kPitchBend);
+  probe_->Changes.clear();
+  for (const std::uint32_t message : {down, reset, middle}) plugin_->SendMidiMessage(0, message, 0);
+  for (int block = 0; block < 2; ++block) Process(1);
+  EXPECT_THAT(probe_->Changes,
+              ElementsAre(Pair(Vst3Probe::Bend, 0.0), Pair(Vst3Probe::Level, 0.0), Pair(Vst3Probe::Bend, 0.5)));
 }
 
 TEST_F(Vst3Host, ReadsTheLatencyOnActivation) {
