@@ -1,7 +1,9 @@
 #include "runtime/Streams.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -224,6 +226,13 @@ static void CopyMetadata(const std::string& old, const struct stat& info, int fi
   }
 }
 
+/// Returns whether the file is on a Windows share that the kernel has mounted. Version 1 of the protocol does not
+/// count, because it can replace open files.
+static bool IsOnWindowsShare(const std::string& path) {
+  struct statfs info {};
+  return ::statfs(path.c_str(), &info) == 0 && info.f_type == SMB2_SUPER_MAGIC;
+}
+
 void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMatch match) {
   const auto fail = [path] { throw EWriteError(u"Cannot write file \"" + String(path) + u"\". " + SystemError()); };
   const auto fill = [&](TFileStream& file) {
@@ -265,11 +274,20 @@ void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMat
     ::unlink(temporary.c_str());
     throw;
   }
+  // On a Windows share, Linux 6.1 cannot replace a file that another program on this computer has open, and deletes it
+  // instead. Rename the old file first. If there is none, or a Windows program forbids renaming it, replacing works. An
+  // empty file is always replaced directly, because it may reserve its name. If this process is killed before the new
+  // file is in place, the old one must remain, so RemoveLeftovers must not find its new name.
+  const bool movesOld = !S_ISDIR(old.st_mode) && (isNew || old.st_size > 0) && IsOnWindowsShare(temporary);
+  const std::string moved = TemporaryName(std::string(CutUtf8(name, folder.size() + 200)) + "-old-");
+  if (movesOld) ::rename(name.c_str(), moved.c_str());
   if (::rename(temporary.c_str(), name.c_str()) != 0) {
     const String why = SystemError();
+    if (movesOld) ::rename(moved.c_str(), name.c_str());
     ::unlink(temporary.c_str());
     throw EFileCreateError(u"Cannot create file \"" + String(path) + u"\". " + why);
   }
+  if (movesOld) ::unlink(moved.c_str());
 }
 
 void ReplaceFile(StringView path, std::span<const std::byte> bytes, NameMatch match) {

@@ -1,18 +1,58 @@
 #include "runtime/Streams.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
+#include <cstdio>
 #include <fstream>
 
 #include "runtime/TemporaryFiles.h"
 #include "support/TemporaryFolder.h"
 
 using namespace meshlo;
+
+namespace {
+
+/// While an object exists, all files seem to be on a disk of this type. With SMB2_SUPER_MAGIC, rename() acts like
+/// Linux 6.1 on a Windows share.
+struct TestDisk {
+  TestDisk(unsigned type, bool isOpen, int refused) : Type(type), IsOpen(isOpen), Refused(refused) { Current = this; }
+  ~TestDisk() { Current = nullptr; }
+
+  const unsigned Type;
+  const bool IsOpen;  // another program has each file open that would be replaced
+  const int Refused;  // which call of rename() fails, counted from 1, or 0 for none
+  int Renamed = 0;    // calls of rename()
+  static inline TestDisk* Current = nullptr;
+};
+
+}  // namespace
+
+int statfs(const char* path, struct statfs* info) noexcept {
+  const int result = reinterpret_cast<decltype(&::statfs)>(::dlsym(RTLD_NEXT, "statfs"))(path, info);
+  if (TestDisk::Current) info->f_type = TestDisk::Current->Type;
+  return result;
+}
+
+int rename(const char* from, const char* to) noexcept {
+  if (TestDisk* const disk = TestDisk::Current) {
+    const bool isRefused = ++disk->Renamed == disk->Refused;
+    // The kernel deletes the old file, but its name becomes free only after the other program has closed it.
+    if (isRefused || (disk->IsOpen && ::unlink(to) == 0)) {
+      errno = EACCES;
+      return -1;
+    }
+  }
+  return reinterpret_cast<decltype(&::rename)>(::dlsym(RTLD_NEXT, "rename"))(from, to);
+}
 
 TEST(Streams, OnlyReadAcceptsMissingBytes) {
   TMemoryStream stream;
@@ -134,6 +174,44 @@ TEST(Streams, ReplaceFileLeavesNoTemporaryFile) {
     EXPECT_NE(error.Message().find(u"missing/state\""), String::npos);
   }
   EXPECT_THROW(ReadFile(folder.File(u"missing")), EFileNotFound);
+}
+
+TEST(Streams, ReplaceFileNeverLosesTheOldFileOnAWindowsShare) {
+  const struct {
+    const char* Name;
+    unsigned Disk;
+    bool IsOpen;
+    int Refused;
+    std::size_t Size;  // of the file afterwards
+  } cases[] = {{"open in another program", SMB2_SUPER_MAGIC, true, 0, 2},
+               {"the new file cannot be renamed", SMB2_SUPER_MAGIC, true, 2, 1},
+               {"the old file cannot be renamed", SMB2_SUPER_MAGIC, false, 1, 2},
+               {"other disks need a single call", EXT4_SUPER_MAGIC, false, 2, 2}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.Name);
+    const TemporaryFolder folder;
+    const String path = folder.File(String(255, u'n'));
+    ReplaceFile(path, std::vector<std::byte>(1));
+    String message;
+    try {
+      const TestDisk disk(each.Disk, each.IsOpen, each.Refused);
+      ReplaceFile(path, std::vector<std::byte>(2));
+    } catch (const EFileCreateError& error) {
+      message = error.Message();
+    }
+    EXPECT_EQ(message, each.Size == 2 ? u"" : u"Cannot create file \"" + path + u"\". Permission denied");
+    ASSERT_TRUE(std::filesystem::exists(ToUtf8(path)));
+    EXPECT_EQ(ReadFile(path).size(), each.Size);
+    EXPECT_EQ(folder.Count(), 1u);
+  }
+  const TemporaryFolder folder;
+  std::filesystem::create_directory(folder.Path() / "songs");
+  ReplaceFile(folder.File(u"reserved"), {});
+  const TestDisk disk(SMB2_SUPER_MAGIC, false, 0);
+  ReplaceFile(folder.File(u"reserved"), std::vector<std::byte>(1));
+  EXPECT_EQ(disk.Renamed, 1);  // The name is never free.
+  EXPECT_THROW(ReplaceFile(folder.File(u"songs"), std::vector<std::byte>(1)), EFileCreateError);
+  EXPECT_TRUE(std::filesystem::is_directory(folder.Path() / "songs"));
 }
 
 TEST(ByteReader, NeverReadsPastTheEnd) {
