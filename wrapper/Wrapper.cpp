@@ -28,6 +28,15 @@ const TPluginFormat* FormatOf(std::int32_t kind, StringView hostFolder) {
   return PluginFormats().FindFormatForKind(kind);
 }
 
+/// Returns a hash of all parameter names (FNV-1a), which is the same on all machines.
+std::uint32_t HashParamNames(TBaseAudioPlugin& plugin) {
+  std::uint32_t hash = 2166136261;
+  for (int i = 0; i < plugin.ParamCount; ++i) {
+    for (const char16_t c : plugin.GetParamName(i) + u'\0') hash = (hash ^ c) * 16777619;
+  }
+  return hash;
+}
+
 }  // namespace
 
 TVanticWrapper::TVanticWrapper(TVanticPlugHost& host, std::int64_t tag) : TNativeVanticPlug(host, tag) {
@@ -217,7 +226,8 @@ bool TVanticWrapper::SaveState(TStream& stream) {
   if (!hosted_) return false;
   std::vector<float> values;
   for (int i = 0; SavesValues() && i < hosted_->ParamCount; ++i) values.push_back(hosted_->GetParamValue(i));
-  WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, {}, values, hosted_->GetUniqueID());
+  WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, {}, values, hosted_->GetUniqueID(),
+                        values.empty() ? 0 : HashParamNames(*hosted_));
   return AppendWrapperData(stream, [this](TStream& data) { return hosted_->SaveRestoreState(data, true); });
 }
 
@@ -264,7 +274,8 @@ bool TVanticWrapper::LoadState(TStream& stream) {
   TStreamWindow data(stream, contents.DataStart, contents.DataSize);
   const bool taken = data.Size() == 0 ||
                      (hasMoved ? hosted_->LoadVst2Chunk(data, savedId, 1) : hosted_->SaveRestoreState(data, false));
-  if (taken && SavesValues()) RestoreOmittedSettings(contents.Values);
+  // Another version may number its parameters differently.
+  if (taken && SavesValues() && contents.NamesHash == HashParamNames(*hosted_)) RestoreOmittedSettings(contents.Values);
   ReportAll();
   if (!sameFile) LearnLatency();
   return taken;
@@ -273,7 +284,7 @@ bool TVanticWrapper::LoadState(TStream& stream) {
 /// Restores settings that a plug-in leaves out of its own state, from the parameter values that are saved beside it.
 void TVanticWrapper::RestoreOmittedSettings(std::span<const float> values) {
   constexpr float tolerance = 1e-6f;
-  if (std::ssize(values) != hosted_->ParamCount) return;  // another version may number its parameters differently
+  if (std::ssize(values) != hosted_->ParamCount) return;  // the file is damaged
   for (int i = 0; const float value : values) {
     const int index = i++;
     if (std::abs(hosted_->GetParamValue(index) - value) > tolerance) hosted_->SetParamValue(index, value, false, false);

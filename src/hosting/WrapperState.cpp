@@ -25,6 +25,7 @@ enum : std::uint32_t {
   VendorChunk = 56,
   ValuesChunk = 57,
   UniqueIdChunk = 58,
+  NamesHashChunk = 59,
 };
 
 enum : std::uint32_t {
@@ -99,7 +100,7 @@ std::unique_ptr<TWrapperStateData> LoadWrapperStateData(TStream& stream, bool wi
 
 void WriteWrapperStateData(TStream& stream, const TPluginRecord& plugin, bool only64Bit, bool oneBitSize,
                            StringView vendor, std::span<const std::byte> data, std::span<const float> values,
-                           std::int32_t uniqueId) {
+                           std::int32_t uniqueId, std::uint32_t namesHash) {
   stream.Put(WrittenVersion);
   const auto ref = MakeChunkStreamRef(stream, ChunkText::Ansi);
 
@@ -124,6 +125,7 @@ void WriteWrapperStateData(TStream& stream, const TPluginRecord& plugin, bool on
   if (!vendor.empty()) WriteStringChunk(ref, VendorChunk, vendor);
   if (!values.empty()) WriteChunk(ref, ValuesChunk, std::as_bytes(values));
   if (uniqueId) WriteChunk(ref, UniqueIdChunk, std::as_bytes(std::span(&uniqueId, 1)));
+  if (namesHash) WriteChunk(ref, NamesHashChunk, std::as_bytes(std::span(&namesHash, 1)));
   if (!data.empty()) WriteChunk(ref, DataChunk, data);
 }
 
@@ -172,6 +174,9 @@ bool ReadWrapperContents(TStream& stream, TWrapperContents& contents) {
       }
       case UniqueIdChunk:
         contents.UniqueId = number();
+        break;
+      case NamesHashChunk:
+        contents.NamesHash = static_cast<std::uint32_t>(number());
         break;
       case DataChunk:
         contents.DataStart = chunk.DataPos;

@@ -29,8 +29,9 @@ struct TWrapperContents {
   TPluginRecord Plugin;
   std::int64_t DataStart = 0;  // stream position of the plug-in's own state
   std::int64_t DataSize = 0;
-  std::vector<float> Values;  // parameter values, because the state of some plug-ins omits them
-  std::int32_t UniqueId = 0;  // as reported by the plug-in; 0 if unknown
+  std::vector<float> Values;    // parameter values, because the state of some plug-ins omits them
+  std::uint32_t NamesHash = 0;  // a hash of the parameters' names; 0 if unknown
+  std::int32_t UniqueId = 0;    // as reported by the plug-in; 0 if unknown
 };
 /// Reads the state of a wrapper. Returns false if the stream contains no state, or one that names no plug-in.
 bool ReadWrapperContents(TStream& stream, TWrapperContents& contents);
@@ -45,7 +46,7 @@ std::unique_ptr<TWrapperStateData> LoadWrapperStateData(TStream& stream, bool wi
 /// plug-in's own data is written last, unless it is empty.
 void WriteWrapperStateData(TStream& stream, const TPluginRecord& plugin, bool only64Bit, bool oneBitSize,
                            StringView vendor, std::span<const std::byte> data = {}, std::span<const float> values = {},
-                           std::int32_t uniqueId = 0);
+                           std::int32_t uniqueId = 0, std::uint32_t namesHash = 0);
 /// Appends the plug-in's own data to such a state. `write` writes it, and its result is returned.
 bool AppendWrapperData(TStream& stream, FunctionRef<bool(TStream&)> write);
 

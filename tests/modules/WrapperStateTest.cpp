@@ -18,6 +18,15 @@
 namespace meshlo {
 namespace {
 
+/// Returns a state of the probe, with its first parameter at 0.75.
+std::vector<std::byte> SaveLoudProbe(const String& path) {
+  TVSTPlugin probe(nullptr, MakePluginRecord(0, u"Probe", path), THostSettings());
+  probe.SetParamValue(0, 0.75f, false, false);
+  TMemoryStream state;
+  probe.SaveRestoreState(state, true);
+  return state.Take();
+}
+
 TEST_F(Wrapper, LoadsThePluginNamedInAState) {
   TPluginRecord record = MakePluginRecord(0, u"Probe", probePath_);
   record.SubPluginId = 0x41424344;  // a plug-in inside a shell
@@ -59,12 +68,12 @@ TEST_F(Wrapper, LoadsPresetFiles) {
 }
 
 TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
+  const std::vector<std::byte> loud = SaveLoudProbe(probePath_);
   const auto known = Host(0);
   TMemoryStream lost, replaced, unknown;
   WriteWrapperStateData(lost, MakePluginRecord(0, u"Lost", u"/lost.so"), false, false, u"Vendor",
                         std::as_bytes(std::span("data")));
-  const float values[] = {0.75f, 0, 0};
-  WriteWrapperStateData(replaced, MakePluginRecord(0, u"Probe", probePath_), false, false, u"Vendor", {}, values,
+  WriteWrapperStateData(replaced, MakePluginRecord(0, u"Probe", probePath_), false, false, u"Vendor", loud, {},
                         probe_->Effect->uniqueID + 1);
   unknown.Put(std::int32_t{12});  // a future version
   for (TMemoryStream* state : {&lost, &replaced, &unknown}) {
@@ -84,14 +93,29 @@ TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
   }
 }
 
+/// The parameter values beside a plug-in's own state must not change the wrong parameters after an update.
+TEST_F(Wrapper, RestoresOmittedSettingsOnlyIfAllParametersHaveTheSameNames) {
+  probe_->Chunks = true;  // which contain no parameter values
+  const auto plugin = Host(0);
+  const std::string names[][3] = {{"Gain", "Pan", "Pan 2"}, {"Pan", "Gain", "Pan 2"}, {"Gain", "PanPan", " 2"}};
+  std::ranges::copy(names[0], probe_->ParamNames);
+  plugin->SetParamValue(0, 0.75f, false, false);
+  plugin->UpdateState();
+  for (const auto& version : names) {
+    std::ranges::copy(version, probe_->ParamNames);
+    TVanticPlugin updated(&host_, plugin->Record, THostSettings(), module_);
+    updated.RestoreState(plugin->State());
+    EXPECT_EQ(updated.GetParamValue(0), &version == names ? 0.75f : 0) << version[0] << version[1];
+  }
+}
+
 TEST_F(Wrapper, FindsAPluginInstalledElsewhere) {
   const HomeFolder home;
   std::filesystem::create_directories(home.Path() / ".vst/Maker");
   std::filesystem::copy(ToUtf8(probePath_), home.Path() / ".vst/Maker/Moved.so");
   TMemoryStream state;
-  const float values[] = {0.75f, 0, 0};
-  WriteWrapperStateData(state, MakePluginRecord(0, u"Moved", u"C:\\VST\\moved.dll"), false, false, u"Vendor", {},
-                        values, 0x50524F42);
+  WriteWrapperStateData(state, MakePluginRecord(0, u"Moved", u"C:\\VST\\moved.dll"), false, false, u"Vendor",
+                        SaveLoudProbe(probePath_), {}, 0x50524F42);
   TVanticPlugin plugin(&host_, Host(0)->Record, THostSettings(), module_);
   state.SetPosition(0);
   plugin.SaveRestoreState(state, false);

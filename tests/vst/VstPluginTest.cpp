@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "bindings/DynamicLibrary.h"
+#include "hosting/PluginKinds.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
 #include "support/Paths.h"
 
@@ -85,6 +86,15 @@ TEST_F(Vst2, OpensAndSetsUpInAFixedOrder) {
   EXPECT_EQ(std::vector(probe_->Calls.begin(), probe_->Calls.begin() + std::ssize(expected)), expected);
   EXPECT_EQ(probe_->HostVersionFromEntry, 2400);
   EXPECT_EQ(plugin->Name, u"Vst2Probe");
+}
+
+TEST_F(Vst2, IgnoresAVst3ClassThatContainsAnotherVst2Identifier) {
+  const TGuid own = MakeVST2ClassGUID(u"Probe", 0x50524F42, false), ordinary{1, 2, 3},
+              other = MakeVST2ClassGUID(u"Probe", 0x50524F43, false);
+  for (const auto& [reported, used] : {std::pair(own, own), {ordinary, ordinary}, {other, TGuid()}}) {
+    probe_->Vst3Class = SwapIdOrder(reported);
+    EXPECT_EQ(Make()->Record.ClassId, used);
+  }
 }
 
 TEST_F(Vst2, GroupsPinsByTheirArrangement) {

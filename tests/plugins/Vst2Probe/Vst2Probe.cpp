@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "runtime/Relaxed.h"
+#include "vst/FourCC.h"
 
 using namespace meshlo::vst2;
 
@@ -61,7 +62,7 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
       std::strcpy(static_cast<char*>(ptr), plugin.Names[plugin.Program].c_str());
       return 0;
     case effGetParamName:
-      std::strcpy(static_cast<char*>(ptr), ("Param " + std::to_string(index)).c_str());
+      std::strcpy(static_cast<char*>(ptr), probe.ParamNames[index].c_str());
       return 0;
     case effGetParamDisplay:
       std::strcpy(static_cast<char*>(ptr), plugin.Values[plugin.Program][index] < 0.5f ? "low" : "high");
@@ -114,6 +115,10 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
       if (!std::exchange(probe.IsShell, false)) return 0;
       std::strcpy(static_cast<char*>(ptr), "Only");
       return 0x4F6E6C79;
+    case effVendorSpecific:
+      if (static_cast<std::uint32_t>(index) != meshlo::FourCCToInt("stCa")) return 0;
+      std::ranges::copy(probe.Vst3Class, static_cast<std::uint8_t*>(ptr));
+      return 1;
     case effGetVstVersion:
       return 2400;
     case effCanDo:

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -27,6 +29,8 @@ struct Vst2Probe {
   int SizeRequests = 0;          // made while its editor opens
   bool StaysAfterClose = false;  // keeps its memory, for threads that are still running
   float FirstValue = 0;          // the initial value of the first parameter
+  std::string ParamNames[3] = {"Param 0", "Param 1", "Param 2"};
+  std::array<std::uint8_t, 16> Vst3Class{};  // the identifier of its VST 3 version, if it reports one
 
   // What the host has done.
   std::vector<std::string> Calls;  // "opcode index value text"
