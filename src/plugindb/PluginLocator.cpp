@@ -252,7 +252,9 @@ bool TPluginLocator::IsOtherPlugin(const Wanted& wanted, StringView path) {
   for (const TPluginFileInfo& file : known) {
     if (!wanted.Format.IsOwnKind(file.PlugClass) || !SameText(file.FileName, path)) continue;
     const String other = wanted.Format.GetPluginIDText(file);
-    if (other.empty() || SameText(other, id)) return false;
+    // In projects saved on Debian 13, the identifiers of LSP's plug-ins may lack the last letter.
+    const bool lacksLetter = IsVst2Kind(file.PlugClass) && wanted.File.Magic == (file.Magic & 0xFFFFFF00);
+    if (other.empty() || lacksLetter || SameText(other, id)) return false;
     isKnown = true;
   }
   return isKnown;

@@ -89,6 +89,14 @@ TEST_F(LocatorTest, RejectsOtherPluginsWithTheOldName) {
   }
 }
 
+TEST_F(LocatorTest, AcceptsIdentifiersWithoutTheirLastLetter) {
+  folders_.Add("Delay");
+  Store({Plugin(u".vst/Delay.so", 0, 0x41424344)});
+  for (const auto& [id, isFound] : {std::pair(0x41424300, true), {0x41420000, false}, {0x41424345, false}}) {
+    EXPECT_EQ(Locate(u"/old/Delay.so|vstid=" + IntToText(id)).empty(), !isFound) << id;
+  }
+}
+
 TEST_F(LocatorTest, RejectsOtherPluginsFromAnOutdatedList) {
   for (const char* name : {"One", "Two"}) folders_.Add(name);
   Store({Plugin(u".vst/One.so", 0, 1)});
