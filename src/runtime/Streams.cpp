@@ -233,6 +233,14 @@ static bool IsOnWindowsShare(const std::string& path) {
   return ::statfs(path.c_str(), &info) == 0 && info.f_type == SMB2_SUPER_MAGIC;
 }
 
+/// Waits until a file or folder is on the disk. Ignores errors, because not all disks support this for folders.
+static void WriteToDisk(const std::string& path) {
+  const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (file < 0) return;
+  ::fsync(file);
+  ::close(file);
+}
+
 void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMatch match) {
   const auto fail = [path] { throw EWriteError(u"Cannot write file \"" + String(path) + u"\". " + SystemError()); };
   const auto fill = [&](TFileStream& file) {
@@ -287,6 +295,10 @@ void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMat
     ::unlink(temporary.c_str());
     throw EFileCreateError(u"Cannot create file \"" + String(path) + u"\". " + why);
   }
+  // Without this, a power cut could bring back the old version. The file must come first: on FAT32, the folder also
+  // contains the file's size, which is written with the file.
+  WriteToDisk(name);
+  WriteToDisk(folder + ".");
   if (movesOld) ::unlink(moved.c_str());
 }
 

@@ -12,8 +12,11 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
+#include <functional>
 
+#include "runtime/Scope.h"
 #include "runtime/TemporaryFiles.h"
 #include "support/TemporaryFolder.h"
 
@@ -34,7 +37,15 @@ struct TestDisk {
   static inline TestDisk* Current = nullptr;
 };
 
+/// Replaces fsync() if it is set. Receives a link to the file or folder, and returns the result.
+std::function<int(const std::filesystem::path& link)> writeToDisk;
+
 }  // namespace
+
+int fsync(int file) {
+  if (writeToDisk) return writeToDisk("/proc/self/fd/" + std::to_string(file));
+  return reinterpret_cast<decltype(&::fsync)>(::dlsym(RTLD_NEXT, "fsync"))(file);
+}
 
 int statfs(const char* path, struct statfs* info) noexcept {
   const int result = reinterpret_cast<decltype(&::statfs)>(::dlsym(RTLD_NEXT, "statfs"))(path, info);
@@ -174,6 +185,20 @@ TEST(Streams, ReplaceFileLeavesNoTemporaryFile) {
     EXPECT_NE(error.Message().find(u"missing/state\""), String::npos);
   }
   EXPECT_THROW(ReadFile(folder.File(u"missing")), EFileNotFound);
+}
+
+TEST(Streams, ReplaceFileSurvivesAPowerCut) {
+  const TemporaryFolder folder;
+  const String path = folder.File(u"state");
+  std::string written;
+  const During recording(writeToDisk, [&](const std::filesystem::path& link) {
+    std::error_code error;
+    const bool isFolder = std::filesystem::equivalent(link, folder.Path());
+    written += isFolder ? "folder " : std::filesystem::equivalent(link, ToUtf8(path), error) ? "file " : "data ";
+    return isFolder ? -1 : 0;  // not all disks support this for folders
+  });
+  for (const std::size_t size : {1, 2}) ReplaceFile(path, std::vector<std::byte>(size));
+  EXPECT_EQ(written, "data file folder data file folder ");
 }
 
 TEST(Streams, ReplaceFileNeverLosesTheOldFileOnAWindowsShare) {
