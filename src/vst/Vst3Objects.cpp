@@ -39,10 +39,16 @@ void TVST3ParamValueQueue::MoveRest(std::int32_t frames, TVST3ParameterChanges& 
 }
 
 void TVST3ParameterChanges::MoveRest(std::int32_t frames, TVST3ParameterChanges& next) {
+  KeepIf([&](TVST3ParamValueQueue& queue) {
+    queue.MoveRest(frames, next);
+    return queue.getPointCount() > 0;
+  });
+}
+
+void TVST3ParameterChanges::KeepIf(FunctionRef<bool(TVST3ParamValueQueue&)> keeps) {
   std::size_t left = 0;
   for (std::size_t i = 0; i < active_; ++i) {
-    queues_[i]->MoveRest(frames, next);
-    if (queues_[i]->getPointCount() > 0) std::swap(queues_[left++], queues_[i]);
+    if (keeps(*queues_[i])) std::swap(queues_[left++], queues_[i]);
   }
   active_ = left;
 }

@@ -153,6 +153,8 @@ class TVST3ParameterChanges final : public HostObject<vst3::IParameterChanges> {
   void Clear() { active_ = 0; }
   /// Moves the changes after the end of a block to those of the next one.
   void MoveRest(std::int32_t frames, TVST3ParameterChanges& next);
+  /// Drops the changes of all parameters for which the function returns false.
+  void KeepIf(FunctionRef<bool(TVST3ParamValueQueue&)> keeps);
   /// Creates queues for `count` parameters in advance.
   void Reserve(std::size_t count);
   std::int32_t getParameterCount() override { return static_cast<std::int32_t>(active_); }

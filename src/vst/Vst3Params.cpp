@@ -94,6 +94,8 @@ std::int32_t TVST3Plugin::GetParamFlags(int index) {
   return flags;
 }
 
+bool TVST3Plugin::FollowsMidi(ParamID id) { return GetParamFlags(ParamIndexOf(id)) & ParamFlag::FollowsMidi; }
+
 void TVST3Plugin::SetParamValue(int index, float value, bool /*updateEditor*/, bool report) {
   ParameterInfo info;
   if (!std::isfinite(value) || !FindParam(index, info) || info.flags & kIsReadOnly) return;
@@ -101,22 +103,25 @@ void TVST3Plugin::SetParamValue(int index, float value, bool /*updateEditor*/, b
   if (report) Host().ParamChanged(index, value);
 }
 
-void TVST3Plugin::QueueParamChange(ParamID id, int frameOffset, double value, bool toProcessor, bool ownFrame) {
-  if (toProcessor) {
+void TVST3Plugin::QueueParamChange(ParamID id, int frameOffset, double value, bool ownFrame) {
+  {
     const std::scoped_lock lock(inputLock_);
     std::int32_t index;
     IParamValueQueue* queue = pendingChanges_->addParameterData(id, index);
     // A plug-in accepts one value per parameter and frame, and applies it before that frame's notes. It may apply the
     // parameters of a frame in the order in which they first changed in the block. Parameters that change again after a
     // change with its own frame therefore share the next frame.
-    if (ownFrame || (firstFrame_ >= 0 && isFirstFrameTaken_ && queue->getPointCount() > 0)) {
+    if (ownFrame || (isLastFrameTaken_ && queue->getPointCount() > 0)) {
       constexpr int maxDelay = 512;  // Further changes share a frame. Thousands would delay the next note audibly.
-      firstFrame_ = lastFrame_ =
-          std::max(frameOffset, lastFrame_ < frameOffset + maxDelay ? lastFrame_ + 1 : lastFrame_);
-      isFirstFrameTaken_ = ownFrame;
+      lastFrame_ = std::max(frameOffset, lastFrame_ < frameOffset + maxDelay ? lastFrame_ + 1 : lastFrame_);
+      isLastFrameTaken_ = ownFrame;
     }
-    queue->addPoint(std::max(frameOffset, firstFrame_), value, index);
+    queue->addPoint(std::max(frameOffset, lastFrame_), value, index);
   }
+  QueueEditorValue(id, value);
+}
+
+void TVST3Plugin::QueueEditorValue(ParamID id, double value) {
   const std::scoped_lock lock(paramLock_);
   const auto known = indexOfId_.find(id);
   if (known == indexOfId_.end()) return;
@@ -140,15 +145,15 @@ void TVST3Plugin::FlushEditorParams() {
   for (const auto& change : changes) GuardedCall([&] { controller_->setParamNormalized(change.first, change.second); });
 }
 
-/// Drops all changes that have not reached the plug-in yet, because a state is being loaded that replaces them.
+/// Drops the changes that have not reached the plug-in yet, because a state is being loaded that replaces them. The
+/// pitch wheel and pedals are not part of the state, so their last positions must still arrive.
 void TVST3Plugin::DropParamChanges() {
   {
     const std::scoped_lock lock(inputLock_);
-    pendingChanges_->Clear();
+    pendingChanges_->KeepIf([this](IParamValueQueue& queue) { return FollowsMidi(queue.getParameterId()); });
   }
   const std::scoped_lock lock(paramLock_);
-  for (ParamSlot& slot : params_) slot.Pending = false;
-  editorParamsPending_ = false;
+  for (ParamSlot& slot : params_) slot.Pending = slot.Pending && FollowsMidi(slot.Info.id);
 }
 
 }  // namespace meshlo

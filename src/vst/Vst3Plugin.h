@@ -68,11 +68,10 @@ class TVST3Plugin final : public TBaseAudioPlugin {
 
   /// Returns -1 if the module has no such parameter.
   int ParamIndexOf(vst3::ParamID id);
-  /// Sends a value to the controller with the next Idle and, if `toProcessor` is set, to the processor with the next
-  /// block that has frames left for it. Any thread. ownFrame: the order of the change matters. It gets its own frame,
-  /// after all earlier notes and changes of this kind, and later notes and changes never get an earlier frame.
-  void QueueParamChange(vst3::ParamID id, int frameOffset, double value, bool toProcessor = true,
-                        bool ownFrame = false);
+  /// Sends a value to the processor with the next block that has frames left for it, and to the controller with the
+  /// next Idle. Any thread. ownFrame: the order of the change matters. It gets its own frame, after all earlier notes
+  /// and changes of this kind, and later notes and changes never get an earlier frame.
+  void QueueParamChange(vst3::ParamID id, int frameOffset, double value, bool ownFrame = false);
   /// Makes the next Idle read the parameters, buses or other properties that have changed (flags of restartComponent).
   /// Any thread.
   void RequestRestart(std::int32_t flags) { restartRequests_ |= flags; }
@@ -157,6 +156,10 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   ParamSlot* SlotOf(int index);  // with paramLock_ held
   void RebuildParamIndexMap();   // also with paramLock_ held
   bool FindParam(int index, vst3::ParameterInfo& info);
+  /// Returns whether the parameter only follows a MIDI wheel or pedal, and is not a setting.
+  bool FollowsMidi(vst3::ParamID id);
+  /// Sends a value to the controller with the next Idle.
+  void QueueEditorValue(vst3::ParamID id, double value);
   void FlushEditorParams();
   void DropParamChanges();
   String ReadProgramName(std::int32_t list, std::int32_t index);
@@ -198,12 +201,12 @@ class TVST3Plugin final : public TBaseAudioPlugin {
 
   // The input and output of a block. Any thread writes the pending lists, under inputLock_. The others belong to the
   // thread that processes the block, but saving reads the inputChanges_, so they also change only under the lock.
+  // paramLock_ may be taken while inputLock_ is held.
   AudioMutex inputLock_;
   HostRef<TVST3ParameterChanges> pendingChanges_, inputChanges_, outputChanges_;
   HostRef<TVST3EventList> pendingEvents_, inputEvents_, outputEvents_;
-  std::int32_t firstFrame_ = -1;    // the first frame for further notes and changes; -1 if there is no limit
-  bool isFirstFrameTaken_ = false;  // a change has that frame as its own
-  std::int32_t lastFrame_ = -1;     // the last frame with a pending note or a change that has its own frame, or -1
+  std::int32_t lastFrame_ = -1;    // the last frame with a pending note or a change that has its own frame, or -1
+  bool isLastFrameTaken_ = false;  // a change has that frame as its own
   BusBuffers inputBuffers_, outputBuffers_;
   bool processing_ = false;
   int uselessRestarts_ = 0;         // consecutive restarts that did not change the latency

@@ -85,8 +85,8 @@ void TVST3Plugin::Process(float* const* inputs, float* const* outputs, int frame
     inputChanges_->MoveRest(length, *pendingChanges_);
     std::swap(pendingEvents_, inputEvents_);
     inputEvents_->MoveRest(length, *pendingEvents_);
-    firstFrame_ = std::max(firstFrame_ - length, -1);
     lastFrame_ = std::max(lastFrame_ - length, -1);
+    isLastFrameTaken_ = isLastFrameTaken_ && lastFrame_ >= 0;
   }
   outputChanges_->Clear();
   outputEvents_->Clear();
@@ -126,7 +126,7 @@ void TVST3Plugin::ForwardOutputs() {
     std::int32_t offset = 0;
     ParamValue value = 0;
     if (queue->getPoint(queue->getPointCount() - 1, offset, value) == kResultOk) {
-      QueueParamChange(queue->getParameterId(), offset, value, false);
+      QueueEditorValue(queue->getParameterId(), value);
     }
   }
   for (std::int32_t i = 0; i < outputEvents_->getEventCount(); ++i) {
@@ -157,8 +157,7 @@ void TVST3Plugin::ForwardOutputs() {
 
 void TVST3Plugin::AddEvent(vst3::Event event) {
   const std::scoped_lock lock(inputLock_);
-  event.sampleOffset = std::max(event.sampleOffset, firstFrame_);
-  lastFrame_ = std::max(lastFrame_, event.sampleOffset);
+  lastFrame_ = event.sampleOffset = std::max(event.sampleOffset, lastFrame_);
   pendingEvents_->addEvent(event);
 }
 
@@ -252,7 +251,7 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
                       .FrameOffset = frameOffset});
     case MidiStatus::Controller:
       if (!MidiParam(port, channel, data1, id)) return;
-      return QueueParamChange(id, frameOffset, data2 / 127.0, true, NeedsOwnFrame(data1));
+      return QueueParamChange(id, frameOffset, data2 / 127.0, NeedsOwnFrame(data1));
     case MidiStatus::Program:
       return SelectProgramParam(data1, frameOffset);
     case MidiStatus::ChannelPressure:
@@ -279,7 +278,7 @@ void TVST3Plugin::SelectProgramParam(int program, int frameOffset) {
     id = found->Info.id;
     value = static_cast<double>(std::min(program, last)) / last;
   }
-  QueueParamChange(id, frameOffset, value);
+  QueueParamChange(id, frameOffset, value, true);
 }
 
 void TVST3Plugin::SetPitchBend(int cents) {

@@ -154,8 +154,7 @@ std::vector<std::pair<ParamID, double>> TVST3Plugin::PendingChanges() {
     }
   }
   // The pitch wheel or a pedal would stay in its saved position.
-  std::erase_if(changes,
-                [this](const auto& c) { return GetParamFlags(ParamIndexOf(c.first)) & ParamFlag::FollowsMidi; });
+  std::erase_if(changes, [this](const auto& change) { return FollowsMidi(change.first); });
   return changes;
 }
 

@@ -192,6 +192,17 @@ TEST_F(Vst3Host, KeepsTheOrderOfNotesAndPedalsInABlock) {
   }
 }
 
+TEST_F(Vst3Host, StartsNotesBeforeALaterProgramChange) {
+  constexpr std::uint32_t first = 0x0000C0, last = 0x0003C0, start = 0x643C90;
+  for (const std::uint32_t message : {last, start, first, start}) plugin_->SendMidiMessage(0, message, 0);
+  Process();
+  EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Program, 1.0), Pair(Vst3Probe::Program, 0.0)));
+  EXPECT_EQ(probe_->LastChange, 1);
+  ASSERT_EQ(probe_->Input.size(), 2u);
+  EXPECT_EQ(probe_->Input[0].sampleOffset, 0);
+  EXPECT_EQ(probe_->Input[1].sampleOffset, 1);
+}
+
 TEST_F(Vst3Host, DefersMessagesThatDoNotFitIntoABlock) {
   constexpr std::uint32_t up = 0x0040B0, down = 0x7F40B0, start = 0x643C90;
   MapControllers(64);
@@ -391,6 +402,21 @@ TEST_F(Vst3Host, PresetsReplaceEarlierParameterChanges) {
   plugin_->SetParamValue(level, 1, false, false);
   EXPECT_TRUE(plugin_->LoadVstPreset(preset));
   EXPECT_EQ(plugin_->GetParamValue(level), 0.5f);
+}
+
+TEST_F(Vst3Host, PresetsDoNotReplacePedalPositions) {
+  constexpr std::uint32_t down = 0x7F40B0;
+  probe_->Parameters = 3;
+  probe_->Handler->restartComponent(vst3::kParamTitlesChanged);
+  MapControllers(7, 64);
+  TMemoryStream preset;
+  ASSERT_TRUE(plugin_->SaveVstPreset(preset));
+  plugin_->SetParamValue(plugin_->ParamIndexOf(Vst3Probe::Level), 1, false, false);
+  plugin_->SendMidiMessage(0, down, 0);
+  ASSERT_TRUE(plugin_->LoadVstPreset(preset));
+  EXPECT_EQ(plugin_->GetParamValue(plugin_->ParamIndexOf(Vst3Probe::Bend)), 1);
+  Process();
+  EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Bend, 1.0)));
 }
 
 TEST_F(Vst3Host, KeepsItsSettingsWhenASavedStateIsIncomplete) {
