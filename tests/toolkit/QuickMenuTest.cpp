@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <thread>
+
 #include "support/MenuFixture.h"
 #include "toolkit/buttons/QuickBtn.h"
 #include "toolkit/look/UISettings.h"
@@ -200,10 +203,11 @@ TEST_F(QuickMenus, SelectItemsByTypedNames) {
   TMenuItem* folder = AddItem(u"Z");
   for (const char16_t* caption : {u"ZamAutoSat", u"Zam-Gate X2", u"Zam-Gate", u"Zyn"})
     AddItem(caption, folder, On<&Listener::Click>(&listener_));
-  constexpr char32_t pause = U'|', rest = U'~', enter = 13;
+  constexpr char32_t pause = U'|', busy = U'#', rest = U'~', enter = 13;
   const std::pair<std::u32string_view, StringView> cases[] = {{U"zamgate\r", u"Zam-Gate."},  // not the longer name
                                                               {U"Zam gate-x\r", u"Zam-Gate X2."},
                                                               {U"zamgatz\r", u""},
+                                                              {U"zamg#ate\r", u"Zam-Gate."},
                                                               {U"zz\r", u"Zam-Gate X2."},
                                                               {U"~zy|z\r", u"ZamAutoSat."},
                                                               {U"m|o\r", u"Tic."},
@@ -216,7 +220,10 @@ TEST_F(QuickMenus, SelectItemsByTypedNames) {
     Open([&, text = typed] {
       for (const char32_t character : text) {
         if (character == pause) {
-          RunFor(std::chrono::milliseconds(1100));
+          RunFor(std::chrono::milliseconds(2000));
+        } else if (character == busy) {
+          std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+          RunFor(std::chrono::milliseconds(20));
         } else if (character == rest) {
           Point(Top(), 5);
           ASSERT_TRUE(RunUntil([&] { return Menu->Windows().size() == 2; }));

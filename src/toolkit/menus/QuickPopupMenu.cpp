@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "runtime/Scope.h"
+#include "toolkit/look/AnimationTimer.h"
 #include "toolkit/look/UISettings.h"
 #include "toolkit/menus/FadingMenuItem.h"
 #include "window/Application.h"
@@ -58,6 +59,7 @@ void SetQuickMenuOwner(TControl* control) { menuOwner = control; }
 void TQuickPopupMenu::Destroy() {
   CloseWindow(nullptr);
   if (ActiveQuickMenu == this) ActiveQuickMenu = nullptr;
+  RemoveAnimationsOf(this);
   Super::Destroy();
 }
 

@@ -124,6 +124,7 @@ class TQuickPopupMenu : public TPopupMenu {
   void MoveToColumn(TQuickPopupMenuWindow* window, int direction, bool atEdge, const TWMKey& message);
   int NextColumnIndex(const TQuickPopupMenuWindow* window, int direction) const;
   bool TypeAhead(const String& name, int key);
+  static void CountTypingPause(void* self);
 
   std::vector<TQuickPopupMenuWindow*> windows_;  // borrowed; the first level comes first
   TQuickPopupMenuWindow* hotWindow_ = nullptr;   // last used with the mouse or a key
@@ -147,7 +148,7 @@ class TQuickPopupMenu : public TPopupMenu {
 
   // Search for an item by typing its name
   String typed_;                // letters and digits so far
-  double lastTyped_ = 0;        // time of the last character, in seconds
+  double typingPause_ = 0;      // since the last character, in milliseconds
   std::size_t typedLevel_ = 0;  // level of the window with the last match
 };
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "platform/Clock.h"
+#include "toolkit/look/AnimationTimer.h"
 #include "toolkit/menus/QuickPopupMenu.h"
 #include "window/MouseOwner.h"
 #include "window/WindowApi.h"
@@ -11,7 +12,7 @@ namespace meshlo {
 namespace {
 
 constexpr std::int64_t AltHeld = 1 << 29;  // a bit in LParam of a key message
-constexpr double TypingPause = 1;          // seconds after which typing begins a new name
+constexpr double TypingPause = 1000;       // milliseconds after which typing begins a new name
 
 int KeyToMenuChar(int key) {
   if (key >= VK_NUMPAD0 && key <= VK_NUMPAD9) return key - VK_NUMPAD0 + '0';
@@ -201,7 +202,7 @@ bool TQuickPopupMenu::HandleKey(TWMKey& message) {
       MoveRight(top, message);
       return true;
     default:
-      return TypeAhead(GetPerformanceSeconds() - lastTyped_ < TypingPause ? name : String(), key);
+      return TypeAhead(name, key);
   }
 }
 
@@ -275,7 +276,8 @@ void TQuickPopupMenu::MoveToColumn(TQuickPopupMenuWindow* window, int direction,
 bool TQuickPopupMenu::TypeAhead(const String& name, int key) {
   const auto letter = static_cast<char16_t>(KeyToMenuChar(key));
   if (!letter && (name.empty() || !IsSpaceOrPunctuation(key))) return false;
-  lastTyped_ = GetPerformanceSeconds();
+  typingPause_ = 0;
+  RegisterAnimation(CountTypingPause, this);
   typed_ = letter ? name + letter : name;
   if (!letter) return true;
   const std::size_t top = windows_.size() - 1;
@@ -299,6 +301,16 @@ bool TQuickPopupMenu::TypeAhead(const String& name, int key) {
   if (typedLevel_ < top && TypeAhead({}, key)) return true;
   windows_.back()->SelectIndex(-1);  // otherwise Return would choose an item that does not match
   return true;
+}
+
+/// Ends the name after a pause. Animation time almost stops while the program is busy, so that keys which had to wait
+/// still continue the name.
+void TQuickPopupMenu::CountTypingPause(void* self) {
+  auto* const menu = static_cast<TQuickPopupMenu*>(self);
+  menu->typingPause_ += GetAnimationFrameTime();
+  if (menu->typingPause_ < TypingPause) return;
+  menu->typed_.clear();
+  RemoveAnimationsOf(menu);
 }
 
 bool TQuickPopupMenu::HandleNavigation(int code, int amount) {
