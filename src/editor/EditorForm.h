@@ -159,7 +159,7 @@ class TSynthEditorForm : public TWPControlForm {
   void FilesOver(TObject*, TShiftState, TPoint point, std::int32_t& effect);
   TModularPlugin* PresetTarget(TPoint point) const;
   void FilesDropped(TObject*, TShiftState shift, TPoint point, std::int32_t& effect);
-  bool AddModuleFromFile(const String& file, TShiftState shift, TPoint point);
+  bool AddModuleFromFile(const String& file, bool isTemporary, TShiftState shift, TPoint point);
   void ChooseDropEffect(TObject*, TShiftState, TPoint, std::int32_t& effect);
   void PresetDropped(TObject*, std::int32_t, bool& continueDrop);
 

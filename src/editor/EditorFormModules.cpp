@@ -165,23 +165,25 @@ void TSynthEditorForm::ChooseDropEffect(TObject*, TShiftState, TPoint, std::int3
 void TSynthEditorForm::FilesDropped(TObject*, TShiftState shift, TPoint point, std::int32_t& effect) {
   const String file = DropFileTarget->Files.empty() ? String() : DropFileTarget->Files.front();
   const bool exists = FileExistsNotDir(file), makesModule = exists && MakesModule(file);
+  // The editor's own drags allow only moving. The folder may also contain files of the user.
+  const bool isTemporary = effect == DropEffect::Move && ExtractFilePath(file) == main_->DragFolder();
   TModularPlugin* const plugin = exists ? PresetTarget(point) : nullptr;
   const bool taken = plugin && (!makesModule || plugin->IsOwnStateFile(file))
                          ? plugin->LoadDroppedPreset(file)
-                         : makesModule && AddModuleFromFile(file, shift, point);
-  const bool isTemporary = ExtractFilePath(file) == main_->DragFolder();
+                         : makesModule && AddModuleFromFile(file, isTemporary, shift, point);
   if (!taken) {
     effect = DropEffect::None;
-  } else if (effect != DropEffect::Move || !makesModule || !isTemporary) {
+  } else if (!makesModule || !isTemporary) {
     effect = DropEffect::Copy;
   } else {
     MoveToTrash(file);
   }
 }
 
-bool TSynthEditorForm::AddModuleFromFile(const String& file, TShiftState shift, TPoint point) {
+bool TSynthEditorForm::AddModuleFromFile(const String& file, bool isTemporary, TShiftState shift, TPoint point) {
   TPluginLoadParams params;
   params.FileName = file;
+  params.CaptionFromFileName = !isTemporary;
   params.NoAutoConnect = (shift & ssAlt) != 0;
   if (DropFileTarget->Target == Scene) {
     const bool onPort = Scene->HitTest(0, static_cast<float>(point.X), static_cast<float>(point.Y)).Part == PortPart;

@@ -358,11 +358,14 @@ TEST_F(EditorForm, AddsModulesForDroppedStateFiles) {
   EXPECT_EQ(drop(u"Delay.ovs", DropEffect::Move), DropEffect::Copy) << "from a file manager";
   EXPECT_TRUE(FileExistsNotDir(folder_.File(u"Delay.ovs")));
   main_->DragPath = ExtractFilePath(folder_.File(u"Delay.ovs"));
+  EXPECT_EQ(drop(u"Delay.ovs", DropEffect::Copy), DropEffect::Copy);
   EXPECT_EQ(drop(u"Delay.ovs", DropEffect::Move), DropEffect::Move);
   EXPECT_FALSE(FileExistsNotDir(folder_.File(u"Delay.ovs"))) << "moved to the trash";
-  ASSERT_EQ(main_->Added.size(), 3u);
+  ASSERT_EQ(main_->Added.size(), 4u);
   EXPECT_EQ(main_->Added[0].Place, form_->Scene->PlaceAt({300, 200}));
   EXPECT_EQ(main_->Added[0].ConnectPortA, nullptr);
+  EXPECT_TRUE(main_->Added[2].CaptionFromFileName) << "a file of the user in the same folder";
+  EXPECT_FALSE(main_->Added[3].CaptionFromFileName) << "a copy of a plug-in";
 }
 
 TEST_F(EditorForm, SavesPresetFilesAndLoadsThemWhenDropped) {
