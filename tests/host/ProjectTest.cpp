@@ -65,7 +65,7 @@ using SaveElsewhereTest = meshlo::testing::ToolkitTest;
 
 /// The user chooses another file, which cannot be written, and gives up. The next save must not replace that file.
 TEST_F(SaveElsewhereTest, KeepsTheProjectsFileAfterAFailure) {
-  const TemporaryFolder folder;
+  const HomeFolder folder;  // for the trash, too
   const String file = folder.File(u"missing/song.state"), other = folder.File(u"other.state");
   ReplaceFile(other, std::vector<std::byte>(5));
   ::chmod(ToUtf8(other).c_str(), 0444);
