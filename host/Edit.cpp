@@ -37,7 +37,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int Rate = 44100;
-constexpr int Block = 512;  // frames
+constexpr int Block = 512;              // frames
 constexpr TPoint FirstSize{1100, 760};  // the size of a new project's window, at 96 pixels per inch
 
 /// Starts and ends the libraries for the host's own menus and dialogs.
