@@ -439,6 +439,7 @@ std::vector<std::byte> StateWithoutViews(std::span<const std::byte> bytes, int l
   for (TSavedModule& module : work.Modules) {
     module.EditorOpen = false;
     module.EditorSize = {};
+    if (!module.PresetName.empty()) module.Preset = std::min(module.Preset, 0);
     if (module.PluginName != u"Meshlo" || level == MaxStateLevels) continue;
     for (TSharedBytes& inner : module.PluginStates) inner = ShareBytes(StateWithoutViews(*inner, level + 1));
   }

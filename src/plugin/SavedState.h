@@ -87,7 +87,8 @@ struct TSavedState {
 std::optional<TSavedState> ReadSavedState(TStream& stream);
 void WriteSavedState(TStream& stream, const TSavedState& state);
 
-/// Returns the state without windows and views, also for instances inside it.
+/// Returns the state without windows, views and the numbers of presets that have names, also for instances inside it.
+/// Two projects with the same result do not differ for the user.
 std::vector<std::byte> StateWithoutViews(std::span<const std::byte> bytes, int level = 1);
 
 }  // namespace meshlo

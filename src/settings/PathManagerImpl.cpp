@@ -7,6 +7,7 @@
 #include "platform/FileNames.h"
 #include "platform/Files.h"
 #include "platform/StringList.h"
+#include "platform/WideText.h"
 #include "runtime/DiskName.h"
 
 namespace fs = std::filesystem;
@@ -113,7 +114,7 @@ std::int32_t TPathManagerImpl::ListFiles(std::uint32_t path, const char* subPath
   std::vector<FoundFile> files = Search(path, subPath, patterns, flags, rootMask);
   if (flags & ListFlag::Sorted) {
     std::ranges::stable_sort(files,
-                             [](const FoundFile& a, const FoundFile& b) { return CompareText(a.Name, b.Name) < 0; });
+                             [](const FoundFile& a, const FoundFile& b) { return CompareNatural(a.Name, b.Name) < 0; });
   }
   for (std::size_t i = 0; i < files.size(); ++i) {
     const std::string name = ToUtf8(files[i].Name);

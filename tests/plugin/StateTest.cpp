@@ -130,6 +130,21 @@ TEST_F(StateTest, SavesWhatItLoaded) {
   EXPECT_EQ(Save(), saved);
 }
 
+/// Numbers change when presets are added or sorted in another way.
+TEST_F(StateTest, IdentifiesPresetsByNameInComparisons) {
+  const auto compared = [](std::int32_t preset, StringView name) {
+    TSavedState state;
+    state.Modules.push_back({.Kind = PluginKind::NativeEffect, .ID = 7, .Preset = preset, .PresetName = String(name)});
+    TMemoryStream stream;
+    WriteSavedState(stream, state);
+    return StateWithoutViews(stream.Bytes());
+  };
+  EXPECT_EQ(compared(1, u"Hall 10"), compared(2, u"Hall 10"));
+  EXPECT_NE(compared(1, u"Hall 10"), compared(1, u"Hall 2"));
+  EXPECT_NE(compared(1, u""), compared(2, u""));
+  EXPECT_NE(compared(0, u""), compared(-1, u""));
+}
+
 TEST_F(StateTest, ReplacesDuplicatePortIDs) {
   Load(Head + state::HostPort(1000, 0, 5, 2, 1, u"Second input") + state::Connection(1001, 1000, 1) + state::End());
   const Bytes saved = Save();

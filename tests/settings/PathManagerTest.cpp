@@ -95,13 +95,14 @@ TEST_F(PathManager, FindsThePathOfAFile) {
 }
 
 TEST_F(PathManager, ListsFilesOfAllRoots) {
-  for (const StringView name : {u"user/Presets/b.fxp", u"user/Presets/c.txt", u"installed/Data/Presets/a.fxp"}) {
+  for (const StringView name : {u"user/Presets/b.fxp", u"user/Presets/Bass 10.fxp", u"user/Presets/bass 9.fxp",
+                                u"user/Presets/c.txt", u"installed/Data/Presets/a.fxp"}) {
     Make(name);
   }
   Names names;
   constexpr std::uint32_t flags = ListFlag::Sorted | ListFlag::RelativeNames | ListFlag::NumberByRoot;
   EXPECT_EQ(interface_.ListFiles(Presets, "", ".fxp|.fxb", &names, flags, 0, nullptr), -1);
-  EXPECT_EQ(names.Found, (decltype(names.Found){{"a.fxp", 1}, {"b.fxp", 0}}));
+  EXPECT_EQ(names.Found, (decltype(names.Found){{"a.fxp", 1}, {"b.fxp", 0}, {"bass 9.fxp", 0}, {"Bass 10.fxp", 0}}));
   EXPECT_EQ(interface_.ListFiles(Presets, "", ".wav", &names, flags, 0, nullptr), 0);
   const auto pick = [&](float position) {
     return ReadPath([&](char* buffer) { interface_.PickFile(Presets, "", "", flags, 0, position, buffer); });
