@@ -5,12 +5,12 @@ namespace {
 
 using Value = TSetting::Value;
 
-/// Reads a value, or uses the fallback if there is none of this type.
+/// Reads a value, or uses the fallback if there is none of this type. A missing text is empty.
 void Read(const TRegistry& key, StringView name, Value& value, const Value& fallback) {
   value = fallback;
   if (std::holds_alternative<String>(value)) {
     try {
-      if (key.ValueExists(name)) value = key.ReadString(name);
+      value = key.ReadString(name);
     } catch (const ERegistryException&) {
       // The value has another type.
     }

@@ -104,4 +104,11 @@ TEST(RegSettings, KeepsDeclaredSettings) {
   store.Load();
   EXPECT_EQ(volume->GetInt(), 11);
   EXPECT_EQ(store.GetStringItem(u"List", u"Path", 1), u"none");
+
+  ASSERT_TRUE(key.OpenKey(u"Software\\Corvalis\\Test\\List/1", false));
+  key.DeleteValue(u"Path");
+  key.DeleteValue(u"Flags");
+  store.Load();
+  EXPECT_EQ(store.GetStringItem(u"List", u"Path", 1), u"") << "a missing text is empty";
+  EXPECT_EQ(store.GetIntItem(u"List", u"Flags", 1), 3);
 }
