@@ -61,9 +61,10 @@ bool MoveInto(const fs::path& trash, const fs::path& item, const std::string& or
   if (name.empty()) return false;
   const fs::path target = trash / "files" / name;
   fs::rename(item, target, error);
-  if (error == std::errc::cross_device_link && mayCopy &&
-      CopyFile(ToUtf16(item.native()), ToUtf16(target.native()), true) && !fs::remove(item, error)) {
-    ::unlink(target.c_str());
+  if (error == std::errc::cross_device_link && mayCopy) {
+    // CopyFile would refuse if the trash has a file whose name differs only in letter case.
+    if (fs::copy_file(item, target, error)) fs::remove(item, error);
+    if (error && error != std::errc::file_exists) ::unlink(target.c_str());
   }
   if (error) ::unlink((trash / "info" / (name + ".trashinfo")).c_str());
   return !error;

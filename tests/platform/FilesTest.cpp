@@ -187,11 +187,13 @@ TEST(Files, MovesFilesToTheTrashWithTheirOriginalPaths) {
 TEST(Files, CopiesFilesToTheTrashFromADiskWithoutTrash) {
   const HomeFolder home;
   ::unsetenv("XDG_DATA_HOME");
-  const String file = u"/dev/shm/meshlo-" + IntToText(::getpid()) + u".wav";
-  Write(file, "sound");
-  EXPECT_TRUE(MoveToTrash(file));
-  EXPECT_FALSE(FileExistsNotDir(file));
-  EXPECT_EQ(Read(home.File(u".local/share/Trash/files/") + ExtractFileName(file)), "sound");
+  for (const StringView name : {u"take-", u"Take-"}) {  // on the disk, these are two files
+    const String file = u"/dev/shm/" + String(name) + IntToText(::getpid()) + u".wav";
+    Write(file, "sound");
+    EXPECT_TRUE(MoveToTrash(file));
+    EXPECT_FALSE(FileExistsNotDir(file));
+    EXPECT_EQ(Read(home.File(u".local/share/Trash/files/") + ExtractFileName(file)), "sound");
+  }
 }
 
 TEST(Files, RemovesTemporaryFoldersOfEndedProcesses) {
