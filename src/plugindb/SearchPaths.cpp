@@ -5,6 +5,7 @@
 #include "platform/Files.h"
 #include "platform/ShellFolders.h"
 #include "plugindb/PluginInfoFile.h"
+#include "runtime/DiskName.h"
 
 namespace meshlo {
 namespace {
@@ -15,6 +16,11 @@ String WithSlash(StringView path) {
   String folder(path);
   IncludeTrailingSlash(folder);
   return folder;
+}
+
+/// Ignores letter case, unless there are two folders whose names differ only in case.
+bool IsSameFolder(const String& a, const String& b) {
+  return SameText(a, b) && (DiskName(a) == DiskName(b) || !DirectoryExists(a));
 }
 
 void DeclareList(TCustomSettings& settings, StringView list) {
@@ -29,7 +35,7 @@ void DeclareList(TCustomSettings& settings, StringView list) {
 
 int TPluginSearchPathList::IndexOfPath(std::int32_t kind, StringView path) const {
   const auto found = std::ranges::find_if(paths_, [kind = Normalized(kind), folder = WithSlash(path)](const auto& p) {
-    return p.Kind == kind && SameText(p.Path, folder);
+    return p.Kind == kind && IsSameFolder(p.Path, folder);
   });
   return found == paths_.end() ? -1 : static_cast<int>(found - paths_.begin());
 }

@@ -10,6 +10,7 @@
 using namespace meshlo;
 using testing::Contains;
 using testing::ElementsAre;
+using testing::IsSupersetOf;
 using testing::Not;
 
 namespace {
@@ -64,6 +65,18 @@ TEST_F(SearchPathsTest, IncludeTheUsersSettings) {
   EXPECT_GE(paths_.IndexOfKind(PluginKind::AudioUnitEffect), 0);
   paths_.DeleteKind(PluginKind::Vst2Generator);
   EXPECT_EQ(paths_.IndexOfKind(PluginKind::Vst2Effect), -1);
+}
+
+TEST_F(SearchPathsTest, DifferInCaseIfBothFoldersExist) {
+  const String lower = home_.File(u".vst/"), upper = home_.File(u".VST/");
+  const auto isKnown = [&] { return paths_.IndexOfPath(PluginKind::Vst2Effect, upper) >= 0; };
+  EXPECT_TRUE(isKnown()) << "neither exists";
+  std::filesystem::create_directory(home_.Path() / ".VST");
+  EXPECT_TRUE(isKnown());
+  std::filesystem::create_directory(home_.Path() / ".vst");
+  EXPECT_FALSE(isKnown());
+  paths_.AddPath({upper, PluginKind::Vst2Effect});
+  EXPECT_THAT(Selected(0), IsSupersetOf({lower, upper}));
 }
 
 TEST_F(SearchPathsTest, IncludeTheSettingsOfOlderHosts) {
