@@ -38,6 +38,11 @@ std::unique_ptr<TBaseAudioPlugin> LoadToVerify(const TPluginFileInfo& file) {
   const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
   if (!format) return nullptr;
   TPluginRecord record = MakePluginRecord(file.PlugClass, {}, file.FileName);
+  // VST plug-ins are found by their file alone, because an update may change their identifiers.
+  if (!IsVst2Kind(file.PlugClass) && !IsVst3Kind(file.PlugClass)) {
+    record.ClassId = file.GUID;
+    record.SubPluginId = static_cast<std::int32_t>(file.Magic);
+  }
   return format->CreatePlugin(nullptr, record, THostSettings());
 }
 

@@ -6,6 +6,7 @@
 #include "plugindb/GenericFormat.h"
 #include "plugindb/NativeFormat.h"
 #include "plugindb/PluginFolders.h"
+#include "plugindb/PluginVerifier.h"
 #include "plugindb/VstFormat.h"
 
 using namespace meshlo;
@@ -194,6 +195,15 @@ TEST(PluginFormats, CanComeFromLibraries) {
   EXPECT_EQ(files[1].BitSize, PluginBits::Bits64);
   EXPECT_EQ(format->GetPluginIDText(files[0]), u"Level 7");
   EXPECT_TRUE(format->CreatePlugin(nullptr, MakePluginRecord(9, u"Level", {}), THostSettings())->Valid);
+
+  for (const std::int32_t kind : {PluginKind::AudioUnitEffect, PluginKind::Vst2Effect, PluginKind::Vst3Effect}) {
+    TPluginFileInfo file = Plugin(kind, u"/missing", 7);
+    file.GUID[0] = 1;
+    const TPluginRecord& record = LoadToVerify(file)->Record;
+    const bool isVst = kind != PluginKind::AudioUnitEffect;
+    EXPECT_EQ(record.SubPluginId, isVst ? 0 : 7) << kind;
+    EXPECT_EQ(record.ClassId, isVst ? TGuid() : file.GUID) << kind;
+  }
   EndPluginFormats();
 }
 
