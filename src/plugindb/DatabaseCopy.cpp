@@ -63,6 +63,7 @@ bool TDatabaseCopy::ImportNewPlugins(const String& subtree, bool subtreeCopied, 
       for (const StringView part : {StateFileExtension, StringView(u".NFO"), StringView(u".PNG")}) {
         CopyFile(plugin.Text + String(part), to + name + String(part), true);
       }
+      if (!FileExistsNotDir(to + name + String(StateFileExtension))) continue;  // the next scan tries again
     }
     ForceDirectories(Archive);
     CopyFile(plugin.Text + u".NFO", Archive + name + u".NFO", true);

@@ -234,4 +234,14 @@ TEST(DatabaseCopy, CopiesTheHostsFilesOnce) {
   EXPECT_TRUE(exists(u"User/Effects/New/Plate.ovs") && exists(u"User/Effects/New/Plate.nfo"));
   DeleteFolderTree(folder.File(u"User/Effects/New"));
   EXPECT_FALSE(copy.Run()) << "the user has deleted it";
+
+  write(u"New/Effects/Room.nfo");
+  ReplaceFile(folder.File(u"New/Effects/Room.ovs"), large);
+  LimitFileSize(100);
+  copy.Run();
+  ::setrlimit(RLIMIT_FSIZE, &old);
+  EXPECT_FALSE(exists(u"User/Effects/New/Room.ovs"));
+  EXPECT_TRUE(copy.Run());
+  EXPECT_TRUE(exists(u"User/Effects/New/Room.ovs"));
+  EXPECT_FALSE(copy.Run());
 }
