@@ -132,7 +132,8 @@ void TInstalledPluginList::StorePluginAs(TInstalledPlugin& plugin, bool effect, 
   plugin.StateFileName = InstalledFolder() + state.substr(storing.Folder.size());
   if (plugin.HasUsableFile()) SaveStateFile(plugin, effect, state, storing);
   WritePluginInfoFile(info, Folders, plugin);
-  if (!picture.empty()) CopyNewFile(picture, WideChangeFileExt(state, PictureExtension));
+  // CopyFolder skips a file that cannot be read, and copies a link even if its disk is missing.
+  if (!picture.empty()) CopyFolder(picture, WideChangeFileExt(state, PictureExtension));
   if (!plugin.HasNewFile() || !plugin.HasUsableFile()) return;
   ForceDirectories(role + u"New/");
   for (const String& file : {state, info}) CopyNewFile(file, role + u"New/" + ExtractFileName(file));

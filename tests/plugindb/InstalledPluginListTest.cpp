@@ -179,6 +179,12 @@ TEST_F(InstalledPluginListTest, KeepsThePicturesOfPlugins) {
   ReplaceFile(picture, {});
   list_.StoreAll();
   EXPECT_TRUE(FileExistsNotDir(picture));
+
+  const std::filesystem::path link(picture), missing("/missing disk/Delay.png");
+  std::filesystem::remove(link);
+  std::filesystem::create_symlink(missing, link);
+  list_.StoreAll();
+  EXPECT_EQ(std::filesystem::read_symlink(link), missing);
 }
 
 TEST_F(InstalledPluginListTest, WritesStateFilesThatAddThePlugin) {
