@@ -41,7 +41,7 @@ class TInstalledPluginList {
   /// Removes the files for which the predicate returns true, and then the plug-ins that have no files left.
   void RemoveFiles(const std::function<bool(TInstalledPlugin&, TPluginFileInfo&)>& predicate);
   std::vector<TPluginFileInfo> CollectFiles() const;
-  /// Gives each plug-in a unique name in its folder.
+  /// Gives each plug-in a unique name in its folder. Plug-ins that work come first, and so keep their names.
   void CleanUpNames();
 
   /// Writes the folder "Installed/" again, except for the part that the host maintains itself. If a file cannot be

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "platform/FileNames.h"
 #include "plugindb/InstalledPluginList.h"
 
@@ -75,6 +77,7 @@ String FindName(TInstalledPlugin& plugin, TakenNames& taken) {
 }  // namespace
 
 void TInstalledPluginList::CleanUpNames() {
+  std::ranges::stable_partition(plugins_, [](const auto& plugin) { return plugin->HasUsableFile(); });
   TakenNames taken;
   for (const auto& plugin : plugins_) plugin->Name = FindName(*plugin, taken);
 }

@@ -187,6 +187,16 @@ TEST_F(InstalledPluginListTest, KeepsThePicturesOfPlugins) {
   EXPECT_EQ(std::filesystem::read_symlink(link), missing);
 }
 
+TEST_F(InstalledPluginListTest, PrefersPluginsThatWork) {
+  Add({Plugin(u"Delay", u"/a/Delay.so", 0, ScanFlag::Failed, 5), Plugin(u"Delay", u"/b/Delay.so", 0, 1, 5)});
+  list_.StoreAll();
+  list_.StoreVerifiedIDs();
+  EXPECT_THAT(Stored(), ElementsAre("Effects/VST/Delay"));
+  TNFOFile ids(list_.InstalledFolder() + String(VerifiedIDsFile));
+  ids.Load();
+  EXPECT_EQ(ids.ReadString(u"VST:64:5"), u"Effects/VST/Delay.NFO");
+}
+
 TEST_F(InstalledPluginListTest, WritesStateFilesThatAddThePlugin) {
   Add({Plugin(u"My delay", u"/a/Delay.so", 0, ScanFlag::Verified, 5),
        Plugin(u"Gain", u"/Host/Gain/Gain_x64.dylib", 2)});
