@@ -12,6 +12,7 @@
 #include "platform/Files.h"
 #include "platform/ShellFolders.h"
 #include "runtime/DiskName.h"
+#include "runtime/Streams.h"
 
 namespace fs = std::filesystem;
 
@@ -63,7 +64,11 @@ bool MoveInto(const fs::path& trash, const fs::path& item, const std::string& or
   fs::rename(item, target, error);
   if (error == std::errc::cross_device_link && mayCopy) {
     // CopyFile would refuse if the trash has a file whose name differs only in letter case.
-    if (fs::copy_file(item, target, error)) fs::remove(item, error);
+    if (fs::copy_file(item, target, error)) {
+      WriteToDisk(target);
+      WriteToDisk(trash / "files");
+      fs::remove(item, error);
+    }
     if (error && error != std::errc::file_exists) ::unlink(target.c_str());
   }
   if (error) ::unlink((trash / "info" / (name + ".trashinfo")).c_str());

@@ -233,8 +233,7 @@ static bool IsOnWindowsShare(const std::string& path) {
   return ::statfs(path.c_str(), &info) == 0 && info.f_type == SMB2_SUPER_MAGIC;
 }
 
-/// Waits until a file or folder is on the disk. Ignores errors, because not all disks support this for folders.
-static void WriteToDisk(const std::string& path) {
+void WriteToDisk(const std::string& path) {
   const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
   if (file < 0) return;
   ::fsync(file);

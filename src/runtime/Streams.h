@@ -125,6 +125,8 @@ enum class NameMatch : std::uint8_t { Similar, Exact };
 void ReplaceFile(StringView path, std::span<const std::byte> bytes, NameMatch match = NameMatch::Similar);
 /// The same, but the function `write` writes the content. Its exceptions are passed on to the caller.
 void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMatch match = NameMatch::Similar);
+/// Waits until a file or folder is on the disk. Ignores errors, because not all disks support this for folders.
+void WriteToDisk(const std::string& path);
 /// Returns whether a regular file exists at this path and is write-protected.
 bool IsWriteProtected(const std::string& path);
 /// Returns the content of a file. Throws the same exceptions as TFileStream.
