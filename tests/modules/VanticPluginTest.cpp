@@ -395,6 +395,7 @@ TEST(VanticPlugin, ForwardsRequestsToTheModuleOrTheRealHost) {
       {70, 7, text, nullptr, "70 7 \"text\""},
       {84, 7, 8, nullptr, "84 7 8", 3},
       {85, text, text, nullptr, "85 \"text\" \"text\""},
+      {86, 0, 0, nullptr, "86 0 0", 3},
       {89, 7, 1, nullptr, "89 ptr 1"},
   };
   const auto ask = [&](std::int64_t request, std::int64_t index, std::int64_t value) {
