@@ -456,6 +456,8 @@ TEST_F(Wrapper, HostsPluginsOfFormatsListedByTheHost) {
   float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
   plugin->Process(inputs, outputs, 64);
   EXPECT_EQ(buffer[0], 0.5f);
+  plugin->Idle();
+  EXPECT_THAT(host_.Hints, testing::ElementsAre("^.k"));
 
   const LibraryHandle library = LoadLibrary((formats / "Generic_x64.dylib").u16string());
   const auto countPlugins = Entry<int()>(library, "CountLivePlugins");
