@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "bindings/BridgeObjects.h"
+#include "bindings/abi/Translator.h"
 #include "modules/WrapperFixture.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
@@ -258,6 +259,23 @@ TEST_F(Wrapper, LoadsNothingFromTheCurrentFolder) {
   EXPECT_FALSE(
       TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Own", u"./Own.so"), THostSettings(), module_));
   EXPECT_THAT(module_.Messages, testing::ElementsAre(testing::HasSubstr("Its folder is unknown")));
+}
+
+TEST_F(Wrapper, ReportsProblemsInTheLanguageOfTheHost) {
+  class Brackets final : public ITranslator {
+    void Translate(const char* text, char* buffer, std::int32_t size) override {
+      std::snprintf(buffer, static_cast<std::size_t>(size), "<%s>", text);
+    }
+  };
+  static Brackets translator;
+  module_.Real.WindowRequest = [](std::int64_t request, auto...) -> std::optional<std::int64_t> {
+    if (request != HostRequest::Translator) return {};
+    return AddressOf(static_cast<ITranslator*>(&translator));
+  };
+  TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Own", u"Own.so"), THostSettings(), module_);
+  EXPECT_THAT(
+      module_.Messages,
+      testing::ElementsAre(testing::EndsWith("<\"Own\" could not be loaded. <Its folder is unknown: \"Own.so\".>>")));
 }
 
 TEST_F(Wrapper, AcceptsSettingsDuringPlayback) {
