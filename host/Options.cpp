@@ -128,6 +128,13 @@ void MakePathsAbsolute(Options& options) {
   for (std::string& plugin : options.Add) {
     if (plugin.find('/') != std::string::npos) makeAbsolute(plugin);  // without a slash, it is a name
   }
+  // The name of the project's folder becomes part of other file names, so it must not be "." or "..".
+  for (std::string* const project : {&options.State, &options.Save}) {
+    const std::filesystem::path path = *project;
+    std::error_code error;
+    const std::filesystem::path folder = std::filesystem::weakly_canonical(path.parent_path(), error);
+    if (!error) *project = folder / path.filename();
+  }
 }
 
 /// Rejects file names with the extension of another format. Other programs could not open such files.

@@ -37,6 +37,10 @@ std::uint32_t HashParamNames(TBaseAudioPlugin& plugin) {
   return hash;
 }
 
+String LoadErrorText(const TPluginRecord& record, StringView reason) {
+  return FormatText(TranslateText(u"\"%s\" could not be loaded. %s"), {GetRecordText(record.Name), reason});
+}
+
 }  // namespace
 
 TVanticWrapper::TVanticWrapper(TVanticPlugHost& host, std::int64_t tag) : TNativeVanticPlug(host, tag) {
@@ -67,9 +71,9 @@ void TVanticWrapper::DeleteHosted() {
 /// the saved settings.
 bool TVanticWrapper::IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedId) {
   if (savedId == 0 || plugin.GetUniqueID() == savedId) return true;
-  ReportPluginMessage(u"\"" + GetRecordText(plugin.Record.Name) + u"\" could not be loaded. Its file \"" +
-                      GetRecordText(plugin.Record.Path) + u"\" now contains another plug-in, \"" + plugin.Name +
-                      u"\".");
+  const String reason = FormatText(TranslateText(u"Its file \"%s\" now contains another plug-in, \"%s\"."),
+                                   {GetRecordText(plugin.Record.Path), plugin.Name});
+  ReportPluginMessage(LoadErrorText(plugin.Record, reason));
   return false;
 }
 
@@ -87,9 +91,10 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   auto plugin = format && !isAmbiguous ? format->CreatePlugin(&hostIf_, record, settings_) : nullptr;
   if (!plugin || !plugin->Valid || plugin->HasFailed()) {
     const String reason = plugin        ? plugin->ErrorText
-                          : isAmbiguous ? u"Its folder is unknown: \"" + path + u"\"."
-                                        : u"Its format is not supported: \"" + KindName(record.Kind, false) + u"\".";
-    ReportPluginMessage(u"\"" + GetRecordText(record.Name) + u"\" could not be loaded. " + reason);
+                          : isAmbiguous ? FormatText(TranslateText(u"Its folder is unknown: \"%s\"."), {path})
+                                        : FormatText(TranslateText(u"Its format is not supported: \"%s\"."),
+                                                     {KindName(record.Kind, false)});
+    ReportPluginMessage(LoadErrorText(record, reason));
     return false;
   }
   if (!IsSavedPlugin(*plugin, savedId)) return false;

@@ -34,6 +34,8 @@ void WrapperHost::OutputSysex(int port, int, const void* data) {
   wrapper_.Request(HostRequest::Sysex, port, reinterpret_cast<std::int64_t>(data));
 }
 
+void WrapperHost::ShowProgress(int percent) { wrapper_.ShowProgress({}, percent, 100); }
+
 void WrapperHost::PluginLoaded() {
   wrapper_.PrepareBuffers();
   wrapper_.ReportAll();

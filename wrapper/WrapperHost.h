@@ -21,6 +21,7 @@ class WrapperHost final : public TAudioPluginHostIf {
   void GetTimeInfo(std::uint32_t request, TTimeInfo& info) override;
   void OutputMidiMessage(std::uint32_t message) override;
   void OutputSysex(int port, int count, const void* data) override;
+  void ShowProgress(int percent) override;
   void PluginLoaded() override;
   int ConvertTime(bool toSamples, int amount) override;
   void PluginFailed(StringView message) override;

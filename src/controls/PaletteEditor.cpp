@@ -190,7 +190,7 @@ void TPaletteEditorForm::ResetClicked(TObject*) {
 void TPaletteEditorForm::TypeInClicked(TObject*) {
   String text = CodeOf(current_.Color);
   TColor color = 0;
-  if (EditNameDialog(-1, -1, u"#RRGGBB Value", text) && ReadCode(text, color)) SelectColor(color);
+  if (EditNameDialog(-1, -1, TranslateText(u"#RRGGBB Value"), text) && ReadCode(text, color)) SelectColor(color);
 }
 
 TPickedColor TPaletteEditorForm::ShadeWith(int wheel, int value) const {

@@ -107,7 +107,7 @@ void TSynthEditorForm::SceneSavesPreset(TModularPlugin& module, bool dragged) {
 void TSynthEditorForm::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* menu) {
   if (menu) {
     String name = ValidateFileName(module.PluginName(), {});
-    if (name.empty()) name = ValidateFileName(module.GetInfoText());
+    if (name.empty()) name = ValidateFileName(module.GetInfoText(), TranslateText(u"Forbidden filename"));
     presetDrag_ = {&module, MakeUniqueFileName(main_->DragFolder() + name + String(StateFileExtension))};
     DropFileSource->Files = {presetDrag_.FileName};
     main_->ShowHint(TranslateText(u"Dragging ") + ExtractFileName(presetDrag_.FileName));

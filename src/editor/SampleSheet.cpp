@@ -277,7 +277,7 @@ void TWrapperSmpSheetFrame::ScopeDragged(TObject*, TShiftState shift, int x, int
   if (!sample || !IsCaptureDragThresholdExceeded(WAVScope, x, y, -1)) return;
   String file = sample->GetFileName();
   if (shift & ssCtrl && !sample->IsEmpty()) {
-    const String name = ValidateFileName(ExtractFileNameNoExt(file)) + u".wav";
+    const String name = ValidateFileName(ExtractFileNameNoExt(file), TranslateText(u"Forbidden filename")) + u".wav";
     const String folder = callback_->GetDataPath();
     ForceDirectories(folder);
     file = MakeUniqueFileName(folder + name);

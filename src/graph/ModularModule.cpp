@@ -38,8 +38,11 @@ void Insert(std::vector<std::unique_ptr<Port>>& all, std::vector<Port*>& active,
 
 template <class Port>
 void UpdateActive(std::vector<Port*>& active, TModularIO* port) {
-  Extract(active, port);
-  if (port->Enabled) active.insert(Place(active, port->IOType, -1), static_cast<Port*>(port));
+  if (!port->Enabled) {
+    Extract(active, port);
+  } else if (std::ranges::find(active, port) == active.end()) {
+    active.insert(Place(active, port->IOType, -1), static_cast<Port*>(port));
+  }
 }
 
 template <class Ports>

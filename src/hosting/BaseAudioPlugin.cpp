@@ -100,10 +100,9 @@ int TBaseAudioPlugin::ChannelCount(bool input) {
 }
 
 void TBaseAudioPlugin::ShowRestartWarning(StringView text) {
-  Host().MessageBox(String(text) +
-                        u"\r\nYou are advised to restart Orvane.\r\nDon't save your song now, or make sure you have a "
-                        u"backup!",
-                    static_cast<int>(MessageStyle::Warning));
+  const String message = TranslateText(
+      u"%s\r\nYou are advised to restart Orvane.\r\nDon't save your song now, or make sure you have a backup!");
+  Host().MessageBox(FormatText(message, {text}), static_cast<int>(MessageStyle::Warning));
 }
 
 void TBaseAudioPlugin::ReportStateError(StringView what, StringView consequence) {

@@ -357,6 +357,7 @@ std::int32_t TGenericPlugin::GetUniqueID() {
 
 void TGenericPlugin::Idle() {
   Ask([&] { plug_->Idle(); });
+  if (Editor) static_cast<TGenericPluginEditor&>(*Editor).Idle();
 }
 bool TGenericPlugin::KeyDown(const TPluginKeyEvent& event) {
   return Ask([&] { return plug_->KeyDown(event.Key, Translate(event.Shift, ModifierBits)); }) == 1;

@@ -54,6 +54,14 @@ void TGenericPluginEditor::UpdateSize() {
   FitWindow();
 }
 
+void TGenericPluginEditor::Idle() {
+  if (!IsOpen) return;
+  plugin_.Ask([&] {
+    editor_->Idle();
+    editor_->AfterIdle();
+  });
+}
+
 TViewHandle TGenericPluginEditor::GetViewHandle() {
   return editor_ ? reinterpret_cast<TViewHandle>(plugin_.Ask([&] { return editor_->GetView(); })) : 0;
 }

@@ -22,6 +22,8 @@ class TGenericPluginEditor final : public TBaseAudioPluginEditor {
   void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
   /// Reads the size from the plug-in, and resizes the window to it.
   void UpdateSize();
+  /// Must be called regularly, because some editors redraw only then.
+  void Idle();
 
  private:
   void CloseWindow();

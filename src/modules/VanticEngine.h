@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <climits>
 #include <functional>
 #include <map>
 #include <memory>
@@ -111,7 +112,7 @@ class TVanticEngine final : public TVanticPlugHost {
 
   /// The latest answers to one thread. They are valid until the thread makes its next request.
   struct Answers {
-    char Text[261] = {};
+    char Text[PATH_MAX] = {};  // a fixed buffer, because plug-ins may keep its address
     char16_t WideText[261] = {};
     std::string RequestText;  // answer to request 61
     char MenuText[512] = {};

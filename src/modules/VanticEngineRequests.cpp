@@ -253,6 +253,7 @@ std::int64_t TVanticEngine::AnswerRealHost(const TRealHost& host, std::int64_t r
     case HostRequest::ModulesChanged:
     case HostRequest::PluginMenuLayout:
     case HostRequest::Request84:
+    case HostRequest::Translator:
       return host.Request(request, index, value);
     case HostRequest::Request32:  // a flag: only 1 stands for true
       host.Request(request, index == 1, HostText(TextAt(value)));

@@ -182,6 +182,9 @@ class TVanticPlugin final : public TForeignPlugin {
   /// Sets a value from the parameter list of a preset file. If `normalized`, the value is the bits of a float from 0 to
   /// 1, otherwise it is in the plug-in's own units.
   void SetParamRaw(int index, std::int32_t value, bool updateEditor, bool normalized);
+  /// Gets the parameter's range and type as last read, without a call to the plug-in. Returns false if the parameter
+  /// does not exist.
+  bool FindParam(int index, ParamEntry& entry) const;
   /// Reads the parameter's range and type again.
   ParamEntry QueryParamInfo(int index);
   /// Returns the path of a file that the plug-in uses. Empty if there is none at this index.
@@ -228,7 +231,6 @@ class TVanticPlugin final : public TForeignPlugin {
   void ReadParams(bool keepMarks);
   void CountOutputControllers();
   void MarkParamsAsFloat(int first, int last);
-  bool FindParam(int index, ParamEntry& entry) const;
   std::int32_t FullScale() const { return wideScale_ ? ParamAccess::FullScaleValue : ParamAccess::NarrowScaleValue; }
   void AccessParam(int index, std::int32_t value, std::int32_t flags);
   void SetRawMidiInput(bool on);

@@ -4,6 +4,7 @@
 
 #include "modules/VanticPlugin.h"
 #include "modules/VanticPluginEditor.h"
+#include "settings/Translation.h"
 
 // Ports and parameters of native plug-ins.
 
@@ -74,7 +75,7 @@ void TVanticPlugin::UpdatePluginInfo() {
   SendsMidi = info.Flags & PlugFlag::ChannelLevels;
   if (info.Flags & PlugFlag::Hybrid) {
     Valid = false;
-    ErrorText = u"Hybrid plugins aren't supported.";
+    ErrorText = TranslateText(u"Hybrid plugins aren't supported.");
   }
   if (Editor) Editor->UpdateSize();
 }

@@ -12,7 +12,6 @@ namespace {
 
 constexpr std::int64_t MaxHostPorts = 4096;
 constexpr std::int32_t MidiPortCount = 256;
-constexpr std::size_t NameBufferSize = 256;
 constexpr std::uint32_t Stereo = 2;
 constexpr std::uint32_t BufferFilled = 1;
 
@@ -194,10 +193,11 @@ TModularIO* THostPorts::FindEventPort(bool isInput, std::int32_t hostIndex) cons
 }
 
 std::optional<String> THostPorts::HostName(bool isInput, std::int32_t hostIndex) {
-  char name[NameBufferSize + 1] = {};
+  TBusName record{};
   const std::int64_t request = isInput ? HostRequest::OutputName : HostRequest::InputName;
-  if (plug_.Request(request, hostIndex, AddressOf(name)) == 0) return std::nullopt;
-  return ToUtf16(name);
+  if (plug_.Request(request, hostIndex, AddressOf(&record)) == 0) return std::nullopt;
+  record.Name[sizeof record.Name - 1] = 0;
+  return ToUtf16(record.Name);
 }
 
 void THostPorts::ListPotentials(bool isInput, std::vector<TModularPotentialIO>& potentials) {

@@ -162,6 +162,8 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
     return links_.Find(&module, static_cast<std::uint32_t>(param));
   }
   void ParamChangedInModule(TModularPlugin& module, int param, float value);
+  /// Reports a change to the host. Main thread only.
+  void ReportParam(std::int32_t index, float value);
   /// Lets the host set all linked parameters again, until connections of the graph set them. Called when playback
   /// starts, stops or is reset.
   void RefreshLinkedParams();

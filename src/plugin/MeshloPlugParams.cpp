@@ -61,16 +61,28 @@ void TMeshloPlug::ClearParamLinks(const TModularModule& module, std::uint32_t pa
 void TMeshloPlug::ParamChangedInModule(TModularPlugin& module, int param, float value) {
   const std::int32_t index = FindParamLink(module, param);
   if (index < 0) return;
-  const std::int32_t hostValue = links_.Get(index).FromNormalized(value);
   if (std::this_thread::get_id() == mainThread_) {
-    Host.NotifyParamChanged(HostTag, index, hostValue);
+    ReportParam(index, value);
   } else {
-    notifications_.Post(index, hostValue);
+    notifications_.Post(index, value);
   }
 }
 
+void TMeshloPlug::ReportParam(std::int32_t index, float value) {
+  TParamLink link = links_.Get(index);
+  // The plug-in may have changed the range since the host last used the parameter. Use the range as last read, because
+  // the plug-in may be in the middle of this report, and must not be called now.
+  const TModularPlugin* const module = PluginOf(link);
+  const TVanticPlugin* const plugin = module && !link.Range.Fixed ? module->Plugin() : nullptr;
+  TVanticPlugin::ParamEntry range;
+  if (plugin && plugin->FindParam(static_cast<int>(link.Param), range)) {
+    link.Range = {range.Flags, range.Minimum, range.Maximum};
+  }
+  Host.NotifyParamChanged(HostTag, index, link.FromNormalized(value));
+}
+
 void TMeshloPlug::FlushParamNotifications() {
-  for (const auto& [index, value] : notifications_.Take()) Host.NotifyParamChanged(HostTag, index, value);
+  for (const auto& [index, value] : notifications_.Take()) ReportParam(index, value);
 }
 
 std::int32_t TMeshloPlug::AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) {

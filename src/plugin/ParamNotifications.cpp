@@ -5,7 +5,7 @@
 
 namespace meshlo {
 
-void TParamNotifications::Post(std::int32_t index, std::int32_t value) {
+void TParamNotifications::Post(std::int32_t index, float value) {
   const std::scoped_lock lock(lock_);
   entries_[static_cast<std::size_t>(index)] = {value, true};
   highest_ = std::max(highest_, index);

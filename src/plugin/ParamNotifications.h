@@ -14,18 +14,18 @@ class TParamNotifications {
  public:
   struct Change {
     std::int32_t Index;
-    std::int32_t Value;
+    float Value;  // 0 to 1
   };
 
   explicit TParamNotifications(std::int32_t size) : entries_(static_cast<std::size_t>(size)) {}
 
-  void Post(std::int32_t index, std::int32_t value);
+  void Post(std::int32_t index, float value);
   /// Returns the changes since the last call, sorted by index.
   std::vector<Change> Take();
 
  private:
   struct Entry {
-    std::int32_t Value = 0;
+    float Value = 0;
     bool Pending = false;
   };
   std::atomic<bool> pending_ = false;

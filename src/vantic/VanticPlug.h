@@ -115,7 +115,7 @@ namespace HostMenuFlag {
 enum : std::uint64_t { Disabled = 1, Checked = 2 };
 }
 
-/// The record that HostRequest::InputName and OutputName fill in for hosted plug-ins.
+/// The record that HostRequest::InputName and OutputName fill in. Some hosts fill only Name.
 struct TBusName {
   char Name[256];
   char LongName[256];
@@ -319,8 +319,8 @@ enum : std::int64_t {
   ModulesChanged = 48,    //
   Request49 = 49,         // 0, text
   CountIO = 50,           // 0 inputs, 1 outputs; returns a count
-  InputName = 51,         // host input, buffer; returns non-zero if it exists
-  OutputName = 52,        // host output, buffer; returns non-zero if it exists
+  InputName = 51,         // host input, TBusName*; returns non-zero if it exists
+  OutputName = 52,        // host output, TBusName*; returns non-zero if it exists
   ShowPluginEditor = 53,  // 0, value
   ParamsAreFloat = 54,    // first, last parameter
   SettingsVisible = 55,   // 0, flag

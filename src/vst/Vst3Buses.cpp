@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "hosting/PluginKinds.h"
+#include "settings/Translation.h"
 #include "vst/Vst3Plugin.h"
 
 // Buses, activation and latency of VST 3 plug-ins.
@@ -117,7 +118,7 @@ void TVST3Plugin::SetupProcessing() {
   SetProcessingActive(false);
   ProcessSetup setup{IsOffline() ? kOffline : kRealtime, kSample32, BlockSize, static_cast<double>(SampleRate)};
   if (GuardedCall([&] { return processor_->setupProcessing(setup); }) != kResultOk) {
-    Host().ShowHint(u"setup processing failed!", 0);
+    Host().ShowHint(TranslateText(u"setup processing failed!"), 0);
   }
   SetProcessingActive(wasActive);
 }

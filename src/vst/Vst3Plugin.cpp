@@ -9,6 +9,7 @@
 #include "bindings/DynamicLibrary.h"
 #include "bindings/FontCacheLibrary.h"
 #include "runtime/DiskName.h"
+#include "settings/Translation.h"
 #include "vst/Vst3Classes.h"
 #include "vst/Vst3Editor.h"
 #include "window/Messages.h"
@@ -118,10 +119,12 @@ bool TVST3Plugin::Load() {
   };
   Log(u"TVST3Plugin.LoadPlugin", 1);
   LoadStatus = FontCacheEntry<CreateVst3InstanceFunction>("CreateVST3Instance") != nullptr;
-  if (!LoadStatus) return fail(u"LoadHostDLL failed - EXIT", u"The host cannot load VST3 plug-ins");
+  if (!LoadStatus) return fail(u"LoadHostDLL failed - EXIT", TranslateText(u"The host cannot load VST3 plug-ins"));
   module_ = OpenModule();
-  if (!module_) return fail(u"InstanceInfo not assigned - EXIT", LastLibraryError(u"The module cannot be loaded"));
-  if (!module_->Factory) return fail(u"InstanceInfo.Factory not assigned - EXIT", u"The module has no plug-ins");
+  if (!module_)
+    return fail(u"InstanceInfo not assigned - EXIT", LastLibraryError(TranslateText(u"The module cannot be loaded")));
+  if (!module_->Factory)
+    return fail(u"InstanceInfo.Factory not assigned - EXIT", TranslateText(u"The module has no plug-ins"));
 
   if (const auto factory = QueryInterface<IPluginFactory3>(static_cast<IPluginFactory*>(module_->Factory))) {
     IHostApplication* const context = &ModuleHost();
@@ -131,13 +134,13 @@ bool TVST3Plugin::Load() {
     Log(u"Finished early 1", -1);
     return true;
   }
-  if (!CreateComponent()) return fail(u"Finished early 2", u"The module cannot create the plug-in");
+  if (!CreateComponent()) return fail(u"Finished early 2", TranslateText(u"The module cannot create the plug-in"));
   controller_ = component_.Query<IEditController>();
   singleComponent_ = static_cast<bool>(controller_);
   if (!singleComponent_) controller_ = CreateController(*hostObject_);
-  if (!controller_) return fail(u"Finished early 3", u"The plug-in has no edit controller");
+  if (!controller_) return fail(u"Finished early 3", TranslateText(u"The plug-in has no edit controller"));
   processor_ = component_.Query<IAudioProcessor>();
-  if (!processor_) return fail(u"Finished early 4", u"The plug-in does not process audio");
+  if (!processor_) return fail(u"Finished early 4", TranslateText(u"The plug-in does not process audio"));
 
   GuardedCall([&] { controller_->setComponentHandler(hostObject_.get()); });
   ConnectComponents();
@@ -180,8 +183,8 @@ bool TVST3Plugin::ChooseClass() {
     if (found != classes.end()) {
       chosen = &*found;
     } else if (!classes.empty()) {
-      ErrorText = u"Its file \"" + GetRecordText(Record.Path) + u"\" now contains another plug-in, \"" +
-                  classes.front().Name + u"\".";
+      ErrorText = FormatText(TranslateText(u"Its file \"%s\" now contains another plug-in, \"%s\"."),
+                             {GetRecordText(Record.Path), classes.front().Name});
     }
   }
   auto* factory = static_cast<IPluginFactory*>(module_->Factory);

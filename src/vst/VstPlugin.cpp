@@ -129,7 +129,7 @@ void TVSTPlugin::Load() {
   }
   LoadStatus = bundle_ != nullptr;
   if (!bundle_) {
-    ErrorText = LastLibraryError(u"The library cannot be loaded");
+    ErrorText = LastLibraryError(TranslateText(u"The library cannot be loaded"));
     Log(u"Failed to load plugin dll (handle=0)");
     return;
   }
@@ -142,7 +142,7 @@ void TVSTPlugin::Load() {
   LoadStatus = entry != nullptr;
   if (!entry) {
     Log(u"Finished (failed to find import function)", -1);
-    ErrorText = u"The library has no plug-in entry point";
+    ErrorText = TranslateText(u"The library has no plug-in entry point");
     return;
   }
   Log(u"found main function");
@@ -163,7 +163,7 @@ void TVSTPlugin::Load() {
   if (!isPlugin || !HasPlausibleCounts(*effect)) {
     if (isPlugin) Close(*effect);
     Log(u"Finished (no effect)", -1);
-    if (ErrorText.empty()) ErrorText = u"The library does not provide a plug-in";
+    if (ErrorText.empty()) ErrorText = TranslateText(u"The library does not provide a plug-in");
     return;
   }
   effect_ = effect;

@@ -137,6 +137,7 @@ TEST(ModularModule, ShowsAndHidesPotentialPorts) {
   module.RefreshPotentialIOs();
   EXPECT_FALSE(module.PotentialInputs[1].Enabled);
   module.EnablePotentialIO(module.PotentialInputs[1], true, true);
+  module.EnablePotentialIO(module.PotentialInputs[0], true, true);  // enabled already, so it stays in its place
   EXPECT_THAT(module.ActiveInputs, ElementsAre(&module.In(0), &module.In(2), &module.In(1)));
 
   TModularPotentialIO missing;

@@ -2,7 +2,15 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 using namespace meshlo::host;
+
+TEST(Options, RemovesDotsFromTheProjectsFolder) {
+  const char* const words[] = {"edit", "../x/./song.state"};
+  const std::filesystem::path parent = std::filesystem::current_path().parent_path();
+  EXPECT_EQ(ParseOptions(words).Save, parent / "x/song.state");
+}
 
 TEST(Options, EndsANoteWhenItsKeyIsPlayedAgain) {
   const char* const words[] = {"render", "--out",       "a.wav",  "--note",     "60,100,500,10",

@@ -378,6 +378,17 @@ TEST_F(EditorTest, NegotiatesItsSizeWithTheHost) {
   EXPECT_EQ(size(), (TPoint{500, 250}));
 }
 
+TEST_F(EditorTest, ReceivesIdleCallsWhileItIsOpen) {
+  const EditorPlace place(app_);
+  TGenericPlugin plugin(&host_, MakePluginRecord(PluginKind::AudioUnitEffect, u"Level", u""), THostSettings(),
+                        ToUtf16(TestPluginFile("Generic")));
+  plugin.Editor->Open(place.View(), 0, 0);
+  plugin.Idle();
+  plugin.Editor->Close();
+  plugin.Idle();
+  EXPECT_THAT(host_.Hints, ::testing::ElementsAre("Idle", "AfterIdle"));
+}
+
 /// Opens the editor through the module, inside a view of the owner.
 TEST_P(Editor, OpensInsideAView) {
   const EditorCase& expected = GetParam();

@@ -330,8 +330,8 @@ TEST(VanticPlugin, HandlesTheRequestsOfItsPlugin) {
   EXPECT_STREQ(entry->Text, "Item 1");
   EXPECT_EQ(entry->Flags, 2u);
   EXPECT_EQ(ask(HostRequest::ParamMenuEntry, 0, 2), 0);
-  const auto text = AddressOf("a.wav");
-  EXPECT_STREQ(reinterpret_cast<const char*>(ask(HostRequest::AbsoluteFileName, 0, text)), "a.wav");
+  const std::string file = "/" + std::string(4000, 'a') + ".wav";
+  EXPECT_EQ(reinterpret_cast<const char*>(ask(HostRequest::AbsoluteFileName, 0, AddressOf(file.c_str()))), file);
   hosted.Module.Real.Position = 4711;
   EXPECT_EQ(host.HostCall29(), 4711);
   EXPECT_EQ(host.HostCall33(0), nullptr);                // no block is running
@@ -395,6 +395,7 @@ TEST(VanticPlugin, ForwardsRequestsToTheModuleOrTheRealHost) {
       {70, 7, text, nullptr, "70 7 \"text\""},
       {84, 7, 8, nullptr, "84 7 8", 3},
       {85, text, text, nullptr, "85 \"text\" \"text\""},
+      {86, 0, 0, nullptr, "86 0 0", 3},
       {89, 7, 1, nullptr, "89 ptr 1"},
   };
   const auto ask = [&](std::int64_t request, std::int64_t index, std::int64_t value) {

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "bindings/BridgeObjects.h"
+#include "bindings/abi/Translator.h"
 #include "modules/WrapperFixture.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
@@ -260,6 +261,23 @@ TEST_F(Wrapper, LoadsNothingFromTheCurrentFolder) {
   EXPECT_THAT(module_.Messages, testing::ElementsAre(testing::HasSubstr("Its folder is unknown")));
 }
 
+TEST_F(Wrapper, ReportsProblemsInTheLanguageOfTheHost) {
+  class Brackets final : public ITranslator {
+    void Translate(const char* text, char* buffer, std::int32_t size) override {
+      std::snprintf(buffer, static_cast<std::size_t>(size), "<%s>", text);
+    }
+  };
+  static Brackets translator;
+  module_.Real.WindowRequest = [](std::int64_t request, auto...) -> std::optional<std::int64_t> {
+    if (request != HostRequest::Translator) return {};
+    return AddressOf(static_cast<ITranslator*>(&translator));
+  };
+  TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Own", u"Own.so"), THostSettings(), module_);
+  EXPECT_THAT(
+      module_.Messages,
+      testing::ElementsAre(testing::EndsWith("<\"Own\" could not be loaded. <Its folder is unknown: \"Own.so\".>>")));
+}
+
 TEST_F(Wrapper, AcceptsSettingsDuringPlayback) {
   std::unique_ptr<TVanticPlugin> plugin;
   std::array<TMemoryStream, 2> states;  // of different plug-ins
@@ -456,6 +474,8 @@ TEST_F(Wrapper, HostsPluginsOfFormatsListedByTheHost) {
   float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
   plugin->Process(inputs, outputs, 64);
   EXPECT_EQ(buffer[0], 0.5f);
+  plugin->Idle();
+  EXPECT_THAT(host_.Hints, testing::ElementsAre("^.k"));
 
   const LibraryHandle library = LoadLibrary((formats / "Generic_x64.dylib").u16string());
   const auto countPlugins = Entry<int()>(library, "CountLivePlugins");

@@ -231,6 +231,22 @@ TEST_F(MeshloPlugTest, OffersTheHostsPortsAndShowsSelectedOnes) {
   EXPECT_EQ(std::count(calls.begin(), calls.end(), "HandleMessage 7 73 3 0"), 1);
 }
 
+TEST_F(MeshloPlugTest, ReadsLongNamesOfTheHostsPorts) {
+  const std::string name(254, 'n');
+  Host.WindowRequest = [&name](std::int64_t request, std::int64_t, std::int64_t value) -> std::optional<std::int64_t> {
+    if (request != HostRequest::OutputName) return {};
+    auto& record = *reinterpret_cast<TBusName*>(value);
+    CopyUtf8(record.Name, sizeof record.Name, std::string_view(name));
+    CopyUtf8(record.LongName, sizeof record.LongName, std::string_view(name));
+    record.Flags = 0;
+    record.Index = -1;
+    return 1;
+  };
+  THostModule& node = *Plug.GetMap().ToNode;
+  node.RefreshPotentialIOs();
+  EXPECT_EQ(node.PotentialInputs[0].Name, ToUtf16(name));
+}
+
 TEST_F(MeshloPlugTest, RendersWithoutAllocating) {
   Load(state::Version() + state::MainPorts() + state::HostPort(1, 1, 5, 0, 0, u"In") +
        state::HostPort(2, 1, 4, 0, 0, u"Out") + state::Connection(1001, 1000, 1) +

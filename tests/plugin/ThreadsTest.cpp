@@ -34,6 +34,16 @@ TEST_F(ModulesTest, ReportsChangesFromOtherThreadsWhenIdle) {
   EXPECT_EQ(Host.Calls("NotifyParamChanged").size(), 4u) << "the main thread reports immediately";
 }
 
+TEST_F(ModulesTest, ReportsChangesInTheLatestRange) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Expose(*module, 1);  // 0 to 4096
+  module->NativeDispatch(PlugMessage::Pass48, 30, 0);
+  std::async(std::launch::async, [module] { module->NativeDispatch(PlugMessage::Pass48, 40, 0); }).wait();
+  Plug.IdleTick();
+  EXPECT_THAT(Host.Calls("NotifyParamChanged"), ElementsAre("NotifyParamChanged 7 0 15", "NotifyParamChanged 7 0 20"));
+}
+
 /// The editor loads the images of new modules from disk at this time.
 TEST_F(ModulesTest, PlaysWhileListenersAreNotifiedOfNewModules) {
   struct Listener final : TModularMapListener {

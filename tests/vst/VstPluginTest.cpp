@@ -291,6 +291,7 @@ TEST_F(Vst2, ReportsACrashWhileSaving) {
   EXPECT_EQ(Save(*plugin).size(), 5u);
   ASSERT_EQ(host_.Messages.size(), 1u);
   EXPECT_NE(host_.Messages[0].find(u"\"Vst2Probe\""), String::npos);
+  EXPECT_TRUE(host_.Messages[0].ends_with(u"\r\nDon't save your song now, or make sure you have a backup!"));
   probe_->CrashInChunk = false;
 }
 

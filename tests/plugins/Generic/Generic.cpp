@@ -34,6 +34,7 @@ class Buses final : public IBusList {
 /// Its height is always half its width.
 class Editor final : public IEditor {
  public:
+  explicit Editor(IHost* host) : host_(host) {}
   ~Editor() = default;
   Bool IsOpen() override { return view_ != nullptr; }
   void Open(void* view, std::int32_t, std::int32_t) override { view_ = view; }
@@ -54,10 +55,11 @@ class Editor final : public IEditor {
   void UpdateScale() override {}
   void* GetView() override { return view_; }
   void GetSizeLimits(SizeLimits* limits) override { *limits = {100, 50, 800, 400}; }
-  void Idle() override {}
-  void AfterIdle() override {}
+  void Idle() override { host_->ShowHint("Idle", 1); }
+  void AfterIdle() override { host_->ShowHint("AfterIdle", 1); }
 
  private:
+  IHost* host_;
   void* view_ = nullptr;
   std::int32_t width_ = 300;
 };
@@ -105,7 +107,7 @@ class Level final : public IPlugin {
   void Tick() override {}
   void SaveState(IStream* stream, std::int32_t) override { stream->Write(&level_, sizeof level_); }
   void LoadState(IStream* stream, std::int32_t) override { stream->Read(&level_, sizeof level_); }
-  void Idle() override {}
+  void Idle() override { host_->ShowProgress(50); }
   void SetTickRate(std::int32_t) override {}
   std::int32_t GetParamCount() override { return 1; }
   void GetParamName(std::int32_t, char* text, std::int32_t) override { std::strcpy(text, "Level"); }
@@ -170,7 +172,7 @@ class Level final : public IPlugin {
   Description description_;
   Buses inputs_{"In"};
   Buses outputs_{"Out"};
-  Editor editor_;
+  Editor editor_{host_};
   Bool active_ = 0;
   float level_ = 0.5f;
 };
