@@ -393,6 +393,32 @@ TEST_F(Vst2, SetsOnlyTheValuesOfAPresetThatDiffer) {
   }
 }
 
+TEST_F(Vst2, ReportsOnlyTheCurrentProgramOfABank) {
+  const std::vector<float> values = {0.25f, 0};
+  std::vector<FxRecord> records(1 + values.size());
+  records[0].Kind = FxKind::Bank;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    records[i + 1].Kind = FxKind::Program;
+    records[i + 1].Values = {values[i]};
+    records[i + 1].Count = 1;
+  }
+  for (FxRecord& record : records) record.FxID = 0x50524F42;
+  TMemoryStream bank;
+  WriteFxChunks(bank, records);
+  for (const bool forgetsEdits : {false, true}) {
+    probe_->ForgetsEdits = forgetsEdits;
+    for (int current = 0; current < 2; ++current) {
+      const auto plugin = Make();
+      plugin->SetCurrentProgram(current);
+      plugin->SetParamValue(0, 0.75f, false, false);
+      host_.Params.clear();
+      bank.SetPosition(0);
+      EXPECT_TRUE(plugin->LoadCubasePreset(bank));
+      EXPECT_EQ(host_.Params, (std::vector{std::pair(0, values[static_cast<std::size_t>(current)])}));
+    }
+  }
+}
+
 TEST_F(Vst2, LoadsBanksOfChunkPrograms) {
   probe_->Chunks = true;
   const auto plugin = Make();
