@@ -384,6 +384,11 @@ TEST_F(Vst3Host, ListsPresetFilesAfterThePluginsOwnPrograms) {
   plugin_->SetCurrentProgram(4);
   EXPECT_EQ(plugin_->GetCurrentProgram(), 4);
   EXPECT_EQ(Process(), 0.125f);
+  probe_->HasBanks = true;
+  probe_->ProgramLists = 2;
+  plugin_->RequestPrograms();
+  plugin_->Idle();
+  EXPECT_EQ(plugin_->GetCurrentProgram(), 8);
 }
 
 TEST_F(Vst3Host, PresetsReplaceEarlierParameterChanges) {
@@ -402,6 +407,18 @@ TEST_F(Vst3Host, PresetsReplaceEarlierParameterChanges) {
   plugin_->SetParamValue(level, 1, false, false);
   EXPECT_TRUE(plugin_->LoadVstPreset(preset));
   EXPECT_EQ(plugin_->GetParamValue(level), 0.5f);
+}
+
+TEST_F(Vst3Host, RestoresValuesOfTheVst2VersionTwiceBeforeABlock) {
+  TMemoryStream state;
+  state.Put(std::int32_t{1});
+  state.Put(0.5f);
+  for (int i = 0; i < 2; ++i) {
+    state.SetPosition(0);
+    EXPECT_TRUE(plugin_->LoadVst2Chunk(state, 0, 1));
+    plugin_->Idle();
+  }
+  EXPECT_EQ(Process(), 0.125f);
 }
 
 TEST_F(Vst3Host, PresetsDoNotReplacePedalPositions) {
