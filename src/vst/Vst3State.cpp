@@ -329,7 +329,7 @@ bool TVST3Plugin::LoadVstPreset(TStream& stream) {
   return true;
 }
 
-bool TVST3Plugin::SaveVstPreset(TStream& stream) {
+bool TVST3Plugin::SaveVstPreset(TStream& stream, std::string_view metaInfo) {
   using Block = TVSTPresetFile::Block;
   if (!component_) return false;
   FlushEditorParams();
@@ -344,6 +344,8 @@ bool TVST3Plugin::SaveVstPreset(TStream& stream) {
       !take(Block::ControllerState, [&](IBStream* s) { return controller_->getState(s); })) {
     return false;
   }
+  const auto info = std::as_bytes(std::span(metaInfo));
+  if (!info.empty()) preset.Add(Block::MetaInfo, {info.begin(), info.end()});
   preset.Write(stream);
   return true;
 }

@@ -329,6 +329,30 @@ TEST_F(Vst2, RestoresAProgramWhenItIsLeft) {
   EXPECT_EQ(plugin->GetParamValue(0), 0.5f);
 }
 
+TEST_F(Vst2, RenamesOnlyThePluginsOwnPrograms) {
+  const auto plugin = Make();
+  for (const bool ownPrograms : {false, true}) {
+    plugin->UseOwnPrograms(ownPrograms);
+    String name = u"New";
+    plugin->SetProgramName(1, name, false);
+    EXPECT_EQ(name, ownPrograms ? u"New" : u"Two");
+    EXPECT_EQ(plugin->GetProgramName(1), name);
+    EXPECT_EQ(plugin->GetCurrentProgram(), 0);
+  }
+}
+
+TEST_F(Vst2, ReturnsToAStoredState) {
+  const auto plugin = Make();
+  plugin->SetCurrentProgram(1);
+  plugin->SetParamValue(0, 0.5f, false, false);
+  plugin->StoreState();
+  plugin->SetParamValue(0, 1, false, false);
+  plugin->SetCurrentProgram(0);
+  plugin->RestoreStoredState();
+  EXPECT_EQ(plugin->GetCurrentProgram(), 1);
+  EXPECT_EQ(plugin->GetParamValue(0), 0.5f);
+}
+
 TEST_F(Vst2, SelectsTheCurrentProgramAgain) {
   probe_->ForgetsEdits = true;
   const auto plugin = Make();
