@@ -188,8 +188,7 @@ void TVanticWrapper::ReportAll() {
   // which projects keep, because the host's list may show another one.
   Request(HostRequest::SetInfoText, 0, HostText(GetRecordText(record_.Name)));
   Request(HostRequest::WantsNotes, 0, hosted_->TakesNotes);
-  Request(HostRequest::ProgramCount, 0, hosted_->ProgramCount);
-  ReportChanges(PluginChangeFlag::ParamCount);
+  ReportChanges(PluginChangeFlag::ParamCount | PluginChangeFlag::Display);
   ReportLatency();
 }
 
@@ -203,7 +202,7 @@ void TVanticWrapper::ReportChanges(std::uint8_t flags) {
     info_.ParamCount = hosted_->ParamCount;
     Request(HostRequest::ParamCountChanged);
   }
-  if (flags & PluginChangeFlag::Display) Request(HostRequest::PluginChanged, 0, PluginChange::Display);
+  if (flags & PluginChangeFlag::Display) Request(HostRequest::ProgramCount, 0, hosted_->ProgramCount);
 }
 
 void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {

@@ -99,6 +99,16 @@ int TBaseAudioPlugin::ChannelCount(bool input) {
   return count;
 }
 
+void TBaseAudioPlugin::StoreState() {
+  TMemoryStream state;
+  storedState_ = SaveRestoreState(state, true) ? state.Take() : std::vector<std::byte>();
+}
+
+void TBaseAudioPlugin::RestoreStoredState() {
+  TMemoryStream state(storedState_);
+  if (!storedState_.empty()) SaveRestoreState(state, false);
+}
+
 void TBaseAudioPlugin::ShowRestartWarning(StringView text) {
   const String message = TranslateText(
       u"%s\r\nYou are advised to restart Orvane.\r\nDon't save your song now, or make sure you have a backup!");

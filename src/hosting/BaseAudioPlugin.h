@@ -109,6 +109,8 @@ class TBaseAudioPlugin : public TForeignPlugin {
   virtual void NoteOn(const TNoteOn& note);
   virtual void NoteOff(const TNoteOff& note);
   virtual void SetPitchBend(int cents);
+  /// Sets how far the plug-in's pitch wheel bends notes. Values below 1 stand for the default, 2 semitones.
+  virtual void SetPitchBendRange(int /*semitones*/) {}
 
   // The owner's settings. Overrides call the base first.
   virtual void SetActive(bool active) { Active = active; }
@@ -148,10 +150,15 @@ class TBaseAudioPlugin : public TForeignPlugin {
   // Programs.
   virtual String GetProgramName(int /*index*/) { return {}; }
   virtual void SetCurrentProgram(int /*index*/) {}
+  /// Renames a program if the plug-in allows it. Otherwise, `name` receives the old name. notify: notifies the owner.
+  virtual void SetProgramName(int index, String& name, bool /*notify*/) { name = GetProgramName(index); }
 
   // State and files. Errors in stored data may be thrown as Exception.
   /// Returns false if the plug-in failed to save or restore its state. The user has already seen a message about it.
   virtual bool SaveRestoreState(TStream& stream, bool save) = 0;
+  /// Stores the current state in memory for RestoreStoredState.
+  virtual void StoreState();
+  virtual void RestoreStoredState();
   /// Restores the state of the VST 2 plug-in that this one replaces.
   virtual bool LoadVst2Chunk(TStream& /*stream*/, std::int32_t /*uniqueId*/, std::int32_t /*version*/) { return false; }
   /// The formats of the preset files that the plug-in can save.
@@ -165,6 +172,8 @@ class TBaseAudioPlugin : public TForeignPlugin {
   // Identity.
   virtual String GetCategoryName() { return {}; }
   virtual std::int32_t GetUniqueID() { return 0; }
+  /// Notifies the plug-in that a property of its mixer channel has changed. kind: see GetChannelValue.
+  virtual void ChannelInfoChanged(int /*kind*/) {}
 
   /// Reads the latency again, because some plug-ins change it without reporting that. notify: notifies the owner of a
   /// change.
@@ -191,6 +200,8 @@ class TBaseAudioPlugin : public TForeignPlugin {
 
  private:
   void UpdateTiming();
+
+  std::vector<std::byte> storedState_;  // empty if none is stored
 };
 
 }  // namespace meshlo

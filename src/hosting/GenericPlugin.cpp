@@ -235,6 +235,9 @@ void TGenericPlugin::NoteOff(const TNoteOff& note) {
 void TGenericPlugin::SetPitchBend(int cents) {
   Call([&] { plug_->SetPitchBend(0, 0, cents, 0); });
 }
+void TGenericPlugin::SetPitchBendRange(int semitones) {
+  Ask([&] { plug_->SetPitchBendRange(semitones); });
+}
 
 // Settings.
 
@@ -314,6 +317,10 @@ String TGenericPlugin::GetProgramName(int index) {
 void TGenericPlugin::SetCurrentProgram(int index) {
   Ask([&] { plug_->SetCurrentProgram(index, false); });
 }
+void TGenericPlugin::SetProgramName(int index, String& name, bool notify) {
+  Ask([&] { plug_->SetProgramName(index, ToUtf8(name).c_str(), notify); });
+  name = GetProgramName(index);
+}
 
 // State and files.
 
@@ -327,6 +334,12 @@ bool TGenericPlugin::SaveRestoreState(TStream& stream, bool save) {
     Call([&] { plug_->LoadState(&state, 0); });
   }
   return true;
+}
+void TGenericPlugin::StoreState() {
+  Ask([&] { plug_->StoreState(); });
+}
+void TGenericPlugin::RestoreStoredState() {
+  Ask([&] { plug_->RestoreStoredState(); });
 }
 bool TGenericPlugin::LoadCubasePreset(TStream& stream) {
   TGenericPluginStream preset(stream);

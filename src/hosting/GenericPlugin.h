@@ -25,6 +25,7 @@ class TGenericPlugin final : public TBaseAudioPlugin {
   void NoteOn(const TNoteOn& note) override;
   void NoteOff(const TNoteOff& note) override;
   void SetPitchBend(int cents) override;
+  void SetPitchBendRange(int semitones) override;
 
   void SetActive(bool active) override;
   void SetSampleRate(std::int32_t rate) override;
@@ -46,8 +47,11 @@ class TGenericPlugin final : public TBaseAudioPlugin {
 
   String GetProgramName(int index) override;
   void SetCurrentProgram(int index) override;
+  void SetProgramName(int index, String& name, bool notify) override;
 
   bool SaveRestoreState(TStream& stream, bool save) override;
+  void StoreState() override;
+  void RestoreStoredState() override;
   bool LoadCubasePreset(TStream& stream) override;
   void SaveCubasePreset(TStream& stream, bool asProgram) override;
   bool LoadVstPreset(TStream& stream) override;

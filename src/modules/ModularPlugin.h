@@ -166,7 +166,8 @@ class TModularPlugin final : public TModularModule {
   int GetPresetCount();
   void GetPresetLists(std::vector<String>& programs, std::vector<String>& files);
   String GetPresetName(int index);
-  int GetCurrentPreset() const { return currentPreset_; }
+  /// Returns -1 if there is none.
+  int GetCurrentPreset() const;
   /// Returns false if the preset does not load. The user then gets a message.
   bool SetCurrentPreset(int index);
   /// Selects the next or previous preset that has a name and loads. Only the first preset that fails to load is
@@ -268,6 +269,7 @@ class TModularPlugin final : public TModularModule {
   std::unique_ptr<TVanticPlugin> CreatePlugin();
   void SetPlugin(std::unique_ptr<TVanticPlugin> plugin);
   void ReportFailedLoad(StringView what);
+  void StoreCurrentPreset(int index);
   void ShowCurrentPreset(int index);
   void RestoreStates(const LoadInProgress& load);
   std::int64_t AskToRestoreState();
@@ -400,8 +402,9 @@ class TModularPlugin final : public TModularModule {
   std::optional<TIOIDList> savedIOs_;  // the ports in the last state that was loaded
 
   std::optional<std::vector<PresetFile>> presetFiles_;  // unset until the files are listed
-  int currentPreset_ = -1;
-  std::pair<int, String> missingPreset_{-1, {}};  // a preset that the project names but that was not found
+  int currentPreset_ = -1;                              // for a file, relative to the number of programs
+  bool isPresetFile_ = false;                           // the current preset is a file
+  std::pair<int, String> missingPreset_{-1, {}};        // a preset that the project names but that was not found
 };
 
 }  // namespace meshlo

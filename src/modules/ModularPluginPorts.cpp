@@ -419,7 +419,7 @@ void TModularPlugin::ApplyChanges() {
   if (changes & PluginChangeFlag::InfoText) Map->Notify(&TModularMapListener::ModulePluginChanged, this);
   if (code) Callback.PluginChanged(*this, code);
   // The names of the programs may have changed.
-  if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(GetPresetName(currentPreset_));
+  if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(GetPresetName(GetCurrentPreset()));
   if (changes & PluginChangeFlag::ParamCount) RefreshParamPorts();
   if (changes & PluginChangeFlag::Controllers) RefreshControllerOutputs();
   if (changes & PluginChangeFlag::VoiceOutputs) RefreshVoiceOutputNames();

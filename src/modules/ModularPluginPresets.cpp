@@ -33,10 +33,10 @@ String TModularPlugin::PresetFolder() const {
 }
 
 void TModularPlugin::ListPresets() {
-  const int current = FindPresetFile(currentPreset_) ? currentPreset_ : -1;  // its index may change
+  const int current = FindPresetFile(GetCurrentPreset()) ? GetCurrentPreset() : -1;  // its index may change
   const AtExit findAgain([this, current, name = current < 0 ? String() : GetPresetName(current)] {
     if (current < 0) return;
-    currentPreset_ = -1;
+    StoreCurrentPreset(-1);
     RestoreCurrentPreset(current, name);
   });
   presetFiles_.emplace();
@@ -92,20 +92,33 @@ String TModularPlugin::GetPresetName(int index) {
 void TModularPlugin::RestoreCurrentPreset(int index, StringView name) {
   if (index < 0) return;
   if (index < GetPresetCount() && GetPresetName(index) == name) {
-    currentPreset_ = index;
+    StoreCurrentPreset(index);
     return;
   }
   const auto file =
       std::ranges::find(*presetFiles_, name, [](const PresetFile& f) { return WideChangeFileExt(f.Name, {}); });
   if (file != presetFiles_->end()) {
-    currentPreset_ = ProgramCount() + static_cast<int>(file - presetFiles_->begin());
+    StoreCurrentPreset(ProgramCount() + static_cast<int>(file - presetFiles_->begin()));
   } else {
     missingPreset_ = {index, String(name)};
   }
 }
 
 std::pair<int, String> TModularPlugin::PresetForProject() {
-  return currentPreset_ < 0 ? missingPreset_ : std::pair{currentPreset_, GetPresetName(currentPreset_)};
+  const int current = GetCurrentPreset();
+  return current < 0 ? missingPreset_ : std::pair{current, GetPresetName(current)};
+}
+
+int TModularPlugin::GetCurrentPreset() const {
+  if (isPresetFile_) return ProgramCount() + currentPreset_;
+  return currentPreset_ < ProgramCount() ? currentPreset_ : -1;
+}
+
+/// Files are numbered after the plug-in's own programs. Their index is stored relative to the number of programs,
+/// because the plug-in may add or remove some.
+void TModularPlugin::StoreCurrentPreset(int index) {
+  isPresetFile_ = index >= ProgramCount() || GetPresetName(index).starts_with(PresetFolderPrefix);
+  currentPreset_ = isPresetFile_ ? index - ProgramCount() : index;
 }
 
 bool TModularPlugin::SetCurrentPreset(int index) {
@@ -121,7 +134,7 @@ bool TModularPlugin::SetCurrentPreset(int index) {
 }
 
 void TModularPlugin::StepPreset(int delta) {
-  const int count = GetPresetCount(), first = std::max(currentPreset_, 0);
+  const int count = GetPresetCount(), first = std::max(GetCurrentPreset(), 0);
   const auto after = [&](int steps) { return ((first + delta * steps) % count + count) % count; };
   bool failed = false;
   for (int steps = 1; steps <= count; ++steps) {
@@ -134,7 +147,7 @@ void TModularPlugin::StepPreset(int delta) {
 }
 
 void TModularPlugin::ShowCurrentPreset(int index) {
-  currentPreset_ = index;
+  StoreCurrentPreset(index);
   missingPreset_ = {-1, {}};
   if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(GetPresetName(index));
 }
@@ -202,7 +215,7 @@ bool TModularPlugin::ConfirmReplace() {
   if (!plugin_ || plugin_->IsWrapper()) return true;
   UpdatePluginState();
   const auto isIn = [&](std::span<const std::byte> kept) { return !Callback.IsNewWork(*plugin_->State(), kept); };
-  const PresetFile* const file = FindPresetFile(currentPreset_);  // keptState_ lacks a preset that the project named
+  const PresetFile* const file = FindPresetFile(GetCurrentPreset());  // not in keptState_ if the project named it
   OvpLoad::TPluginPresetInfo preset;
   if (isIn(*keptState_) || (file && ReadPreset(PathOf(*file), preset) && isIn(preset.State))) return true;
   const String question = TranslateText(u"Do you want to replace the graph in \"%s\" with the preset?");

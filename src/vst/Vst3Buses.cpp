@@ -211,10 +211,11 @@ void TVST3Plugin::Restart(std::int32_t flags) {
     UpdateParameterList();
   }
   if (flags & kMidiCCAssignmentChanged) UpdateMidiMapping();
-  if (flags & (ProgramsChanged | kIoChanged)) UpdatePrograms();
+  const bool programsChanged = flags & (ProgramsChanged | kIoChanged);
+  if (programsChanged) UpdatePrograms();
   if (flags & kLatencyChanged && !(flags & kIoChanged)) LearnLatency();  // kIoChanged has already updated it
   if (flags & paramsChanged) Host().PluginChanged(PluginChangeFlag::ParamCount);
-  if (flags & ProgramsChanged) Host().PluginChanged(PluginChangeFlag::Display);
+  if (programsChanged) Host().PluginChanged(PluginChangeFlag::Display);
 }
 
 }  // namespace meshlo

@@ -1,4 +1,6 @@
+#include <array>
 #include <bit>
+#include <span>
 #include <string_view>
 
 #include "vst/Vst3Plugin.h"
@@ -48,9 +50,20 @@ void SetChannel(TVST3Plugin& plugin, int kind, std::int64_t value) {
 
 }  // namespace
 
-void TVST3Plugin::SendChannelInfo() {
+void TVST3Plugin::SendChannelInfo() { SendChannelInfo(ChannelKeys); }
+
+void TVST3Plugin::ChannelInfoChanged(int kind) {
+  static constexpr const char* keys[] = {"name",      "index",     "color",       "selected", "focused",
+                                         "main",      "volume",    "pan",         "mute",     "sendcount",
+                                         "sendlevel", "maxVolume", "maxSendlevel"};
+  if (kind == ChannelMuteSolo) return SendChannelInfo(std::array{"mute", "solo"});
+  const bool isKnown = kind >= 0 && kind < std::ssize(keys);
+  SendChannelInfo(std::span(keys).subspan(isKnown ? static_cast<std::size_t>(kind) : 0, isKnown));
+}
+
+void TVST3Plugin::SendChannelInfo(std::span<const char* const> keys) {
   if (const auto handler = controller_.Query<IContextInfoHandler2>()) {
-    for (const char* key : ChannelKeys) GuardedCall([&] { handler->notifyContextInfoChange(key); });
+    for (const char* key : keys) GuardedCall([&] { handler->notifyContextInfoChange(key); });
   } else if (const auto older = controller_.Query<IContextInfoHandler>()) {
     GuardedCall([&] { older->notifyContextInfoChange(); });
   }

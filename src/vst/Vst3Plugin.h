@@ -37,6 +37,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   void UpdateLatency(bool notify) override;
   void Idle() override;
   String GetCategoryName() override { return category_; }
+  void ChannelInfoChanged(int kind) override;
 
   // Processing.
   /// Activates the plug-in first if necessary.
@@ -45,6 +46,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   void NoteOn(const TNoteOn& note) override;
   void NoteOff(const TNoteOff& note) override;
   void SetPitchBend(int cents) override;
+  void SetPitchBendRange(int semitones) override { pitchBendRange_ = semitones < 1 ? 2 : semitones; }
 
   // Parameters and programs.
   String GetParamName(int index) override;
@@ -64,7 +66,9 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   bool LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int32_t version) override;
   TPresetFormats PresetFormats() const override { return pfVst3Preset; }
   bool LoadVstPreset(TStream& stream) override;
-  bool SaveVstPreset(TStream& stream) override;
+  bool SaveVstPreset(TStream& stream) override { return SaveVstPreset(stream, {}); }
+  /// metaInfo: a description of the preset for other hosts, as XML. May be empty.
+  bool SaveVstPreset(TStream& stream, std::string_view metaInfo);
 
   /// Returns -1 if the module has no such parameter.
   int ParamIndexOf(vst3::ParamID id);
@@ -181,8 +185,9 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   bool RestoreVst2Values(const TVst2State& saved);
   bool RestoreVst2Bank(std::int32_t uniqueId, std::int32_t version, std::vector<std::byte> chunk);
 
-  /// Sends the properties of the mixer channel to the plug-in.
+  /// Sends the properties of the mixer channel to the plug-in. keys: those that have changed, by default all.
   void SendChannelInfo();
+  void SendChannelInfo(std::span<const char* const> keys);
 
   // Both run loops belong to the module.
   TVST3RunLoop& runLoop_;
@@ -212,6 +217,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   int uselessRestarts_ = 0;         // consecutive restarts that did not change the latency
   std::int64_t processedTime_ = 0;  // frames, independent of the song position
   Relaxed<int> eventInputs_ = 0;
+  Relaxed<int> pitchBendRange_ = 2;                 // semitones
   std::vector<MidiParams> midiParams_;              // one per event input, but at least one
   std::unordered_set<vst3::ParamID> midiParamIds_;  // all parameters in midiParams_; main thread only
 

@@ -282,8 +282,8 @@ void TVST3Plugin::SelectProgramParam(int program, int frameOffset) {
 }
 
 void TVST3Plugin::SetPitchBend(int cents) {
-  constexpr int range = 200;
-  const double position = (std::clamp(cents, -range, range) + range) / (2.0 * range);
+  const double range = pitchBendRange_ * 100.0;
+  const double position = (std::clamp<double>(cents, -range, range) + range) / (2 * range);
   ParamID id = 0;
   if (MidiParam(0, 0, kPitchBend, id)) QueueParamChange(id, 0, position);
 }

@@ -43,6 +43,8 @@ String SanitizeFileName(StringView text) {
 
 void TVST3Plugin::UpdatePrograms() {
   constexpr std::int32_t maxLists = 1024, maxPrograms = PluginLimit::Programs;
+  const int file = currentProgram_ - static_cast<int>(programs_.size());
+  const bool isFile = file >= 0 && !presetFiles_.empty();
   programs_.clear();
   std::set<std::pair<String, std::vector<String>>> known;
   const std::int32_t lists = unitInfo_ ? GuardedCall([&] { return unitInfo_->getProgramListCount(); }) : 0;
@@ -61,6 +63,7 @@ void TVST3Plugin::UpdatePrograms() {
     for (std::int32_t p = 0; p < count; ++p) programs_.push_back({unit, list.id, p});
   }
   ScanPresetFiles();
+  if (isFile) currentProgram_ = static_cast<int>(programs_.size()) + file;
   ProgramCount = static_cast<std::int32_t>(programs_.size() + presetFiles_.size());
   currentProgram_ = std::clamp(currentProgram_, 0, std::max(0, ProgramCount - 1));
 }

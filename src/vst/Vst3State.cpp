@@ -263,7 +263,8 @@ void TVST3Plugin::RestoreChanges(std::span<const std::byte> chunk) {
 }
 
 /// Restores the state of a VST 2 plug-in without chunks, which consists of parameter values. The VST 3 version has the
-/// same parameters, and others that the user cannot set.
+/// same parameters, and others that the user cannot set. Changes that no block has delivered yet stay queued, because
+/// only values that differ from them are set.
 bool TVST3Plugin::RestoreVst2Values(const TVst2State& saved) {
   std::vector<int> params;
   for (int i = 0; i < ParamCount; ++i) {
@@ -279,6 +280,7 @@ bool TVST3Plugin::RestoreVst2Values(const TVst2State& saved) {
 }
 
 bool TVST3Plugin::RestoreVst2Bank(std::int32_t uniqueId, std::int32_t version, std::vector<std::byte> chunk) {
+  DropParamChanges();
   const auto state = MakeHostObject<TVST3BStream>(WrapVst2Bank(uniqueId, version, std::move(chunk)));
   const bool taken = SetComponentState(*state) == kResultOk;
   state->Memory.SetPosition(0);
@@ -292,7 +294,6 @@ bool TVST3Plugin::LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int
   try {
     TVst2State saved = ReadVst2State(stream, false);
     cyclePositions_ = saved.CyclePositions;
-    DropParamChanges();
     const bool taken =
         saved.Chunk.empty() ? RestoreVst2Values(saved) : RestoreVst2Bank(uniqueId, version, std::move(saved.Chunk));
     if (taken) return true;
@@ -328,7 +329,7 @@ bool TVST3Plugin::LoadVstPreset(TStream& stream) {
   return true;
 }
 
-bool TVST3Plugin::SaveVstPreset(TStream& stream) {
+bool TVST3Plugin::SaveVstPreset(TStream& stream, std::string_view metaInfo) {
   using Block = TVSTPresetFile::Block;
   if (!component_) return false;
   FlushEditorParams();
@@ -343,6 +344,8 @@ bool TVST3Plugin::SaveVstPreset(TStream& stream) {
       !take(Block::ControllerState, [&](IBStream* s) { return controller_->getState(s); })) {
     return false;
   }
+  const auto info = std::as_bytes(std::span(metaInfo));
+  if (!info.empty()) preset.Add(Block::MetaInfo, {info.begin(), info.end()});
   preset.Write(stream);
   return true;
 }

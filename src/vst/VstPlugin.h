@@ -61,6 +61,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   int GetCurrentProgram() { return static_cast<int>(Dispatch(vst2::effGetProgram)); }
   String GetProgramName(int index) override;
   void SetCurrentProgram(int index) override;
+  void SetProgramName(int index, String& name, bool notify) override;
   void UseOwnPrograms(bool value);
   bool UsesOwnPrograms() const { return ownPrograms_; }
 

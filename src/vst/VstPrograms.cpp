@@ -173,6 +173,12 @@ String TVSTPlugin::GetProgramName(int index) {
   }
 }
 
+/// Only the plug-in's own programs can be renamed.
+void TVSTPlugin::SetProgramName(int index, String& name, bool notify) {
+  if (!ownPrograms_) return TBaseAudioPlugin::SetProgramName(index, name, notify);
+  WriteProgramName(index, name, notify);
+}
+
 void TVSTPlugin::SetCurrentProgram(int index) {
   if (index < 0 || index >= ProgramCount) return;
   if (!ownPrograms_ && currentProgram_.IsValid()) {

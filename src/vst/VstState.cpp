@@ -234,6 +234,11 @@ bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
     SetChangedValues(first.Values, true);
   } else {
     const std::size_t programs = std::min(records.size() - 1, static_cast<std::size_t>(CountPrograms()));
+    const auto setCurrent = [&](bool report) {
+      if (current < 0 || static_cast<std::size_t>(current) >= programs) return;
+      SetChangedValues(records[static_cast<std::size_t>(current) + 1].Values, report);
+    };
+    setCurrent(true);  // the owner shows only the current program
     for (std::size_t i = 0; i < programs; ++i) {
       const FxRecord& record = records[i + 1];
       const bool hasChunk = record.Kind == FxKind::ChunkProgram && HasFlag(effFlagsProgramChunks);
@@ -241,12 +246,10 @@ bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
       SelectProgram(static_cast<int>(i));
       if (hasChunk) RestoreChunk(record.Chunk, true);
       WriteProgramName(static_cast<int>(i), record.ProgramName(), false);
-      SetChangedValues(record.Values, true);
+      SetChangedValues(record.Values);
     }
     SelectProgram(current);
-    if (current >= 0 && static_cast<std::size_t>(current) < programs) {
-      SetChangedValues(records[static_cast<std::size_t>(current) + 1].Values);  // a selection may reset them
-    }
+    setCurrent(false);  // a selection may reset them
   }
   UpdateProgramName();
   StoreCurrentProgram();

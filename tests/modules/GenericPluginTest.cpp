@@ -62,6 +62,19 @@ TEST_F(GenericPlugin, ProcessesAndRestoresItsState) {
   EXPECT_EQ(second->GetParamDisplay(0), u"0.25");
 }
 
+TEST_F(GenericPlugin, PassesOnWhatOnlyThePluginCanDo) {
+  const auto plugin = Load(u"Level");
+  plugin->SetPitchBendRange(12);
+  EXPECT_THAT(host_.Outputs, ElementsAre(Pair(1, 12)));
+  String name = u"Warm";
+  plugin->SetProgramName(0, name, false);
+  EXPECT_EQ(name, u"War") << "as the plug-in has stored it";
+  plugin->StoreState();
+  plugin->SetParamValue(0, 0.25f, false, false);
+  plugin->RestoreStoredState();
+  EXPECT_EQ(plugin->GetParamValue(0), 0.5f);
+}
+
 TEST_F(GenericPlugin, TranslatesKeysAndChanges) {
   const auto plugin = Load(u"Level");
   EXPECT_TRUE(plugin->KeyDown({.Key = 65, .Shift = ssShift | ssCtrl}));

@@ -526,6 +526,7 @@ TEST_F(ModularPluginTest, ListsPresetFilesAfterThePrograms) {
   gain.Plugin()->HostObject().HandleMessage(0, HostRequest::ProgramCount, 0, 3);
   EXPECT_EQ(gain.GetPresetCount(), 5);
   EXPECT_EQ(gain.GetPresetName(4), u"Loud");
+  EXPECT_EQ(gain.GetCurrentPreset(), 4);
   gain.RestoreCurrentPreset(3, u"Loud");
   EXPECT_EQ(gain.GetCurrentPreset(), 4) << "another preset was saved in the meantime";
   gain.SetCurrentPreset(3);

@@ -10,7 +10,9 @@
 #include "hosting/Midi.h"
 #include "hosting/WrapperState.h"
 #include "modules/WrapperFixture.h"
+#include "platform/Files.h"
 #include "support/HomeFolder.h"
+#include "vst/Vst3Objects.h"
 #include "vst/VstPlugin.h"
 
 // The settings of plug-ins in the wrapper, as projects and preset files keep them.
@@ -126,6 +128,25 @@ TEST_F(Wrapper, FindsAPluginInstalledElsewhere) {
   TWrapperContents contents;
   ASSERT_TRUE(ReadWrapperContents(saved, contents));
   EXPECT_EQ(GetRecordText(contents.Plugin.Path), home.File(u".vst/Maker/Moved.so"));
+}
+
+/// The plug-in lists preset files after its own programs.
+TEST_F(WrappedVst3, KeepsTheChosenPresetFileWhenThePluginAddsPrograms) {
+  const HomeFolder home;
+  plugin_->UpdateState();
+  TModularPlugin& module = Open(*plugin_, {plugin_->State()});
+  ASSERT_TRUE(ForceDirectories(home.File(u".vst3/presets/Maker/Probe")));
+  module.SavePreset(home.File(u".vst3/presets/Maker/Probe/Quiet.vstpreset"));
+  QueryInterface<vst3::IUnitHandler>(vst3Probe_->Handler)->notifyProgramListChange(0, 0);
+  module.Idle();
+  ASSERT_EQ(module.GetPresetCount(), 5);
+  ASSERT_TRUE(module.SetCurrentPreset(4));
+  EXPECT_EQ(module.PresetForProject(), (std::pair{4, String(u"VST - User/Quiet")}));
+  vst3Probe_->HasBanks = true;
+  vst3Probe_->ProgramLists = 2;
+  vst3Probe_->Handler->restartComponent(vst3::kIoChanged);
+  module.Idle();
+  EXPECT_EQ(module.PresetForProject(), (std::pair{8, String(u"VST - User/Quiet")}));
 }
 
 TEST_F(WrappedVst3, RejectsPresetsOfVst2Plugins) {

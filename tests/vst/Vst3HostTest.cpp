@@ -12,6 +12,7 @@
 #include "support/HomeFolder.h"
 #include "support/Paths.h"
 #include "vst/Vst3Plugin.h"
+#include "vst/VstPresetFile.h"
 
 // Tests how VST 3 plug-ins are called, with a plug-in that records the calls.
 
@@ -170,6 +171,13 @@ TEST_F(Vst3Host, ClampsPitchBendToTheRangeOfTheWheel) {
   }
   EXPECT_THAT(probe_->Changes,
               ElementsAre(Pair(Vst3Probe::Bend, 0.75), Pair(Vst3Probe::Bend, 1.0), Pair(Vst3Probe::Bend, 0.0)));
+  probe_->Changes.clear();
+  for (const int range : {12, 0}) {
+    plugin_->SetPitchBendRange(range);
+    plugin_->SetPitchBend(100);
+    Process();
+  }
+  EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Bend, 13.0 / 24), Pair(Vst3Probe::Bend, 0.75)));
 }
 
 /// Registered parameters and messages that end notes need their order, too.
@@ -381,9 +389,40 @@ TEST_F(Vst3Host, ListsPresetFilesAfterThePluginsOwnPrograms) {
   plugin_->Idle();
   ASSERT_EQ(plugin_->ProgramCount, 5);
   EXPECT_EQ(plugin_->GetProgramName(4), u"VST - User/Quiet");
+  String name = u"Loud";
+  plugin_->SetProgramName(4, name, true);
+  EXPECT_EQ(name, u"VST - User/Quiet") << "programs cannot be renamed";
   plugin_->SetCurrentProgram(4);
   EXPECT_EQ(plugin_->GetCurrentProgram(), 4);
   EXPECT_EQ(Process(), 0.125f);
+  probe_->HasBanks = true;
+  probe_->ProgramLists = 2;
+  plugin_->RequestPrograms();
+  plugin_->Idle();
+  EXPECT_EQ(plugin_->GetCurrentProgram(), 8);
+}
+
+TEST_F(Vst3Host, SavesADescriptionWithAPreset) {
+  constexpr std::string_view text = "<MetaInfo/>";
+  TMemoryStream preset;
+  ASSERT_TRUE(plugin_->SaveVstPreset(preset, text));
+  const auto file = TVSTPresetFile::Read(preset);
+  const auto info = file->Data(TVSTPresetFile::Block::MetaInfo);
+  EXPECT_TRUE(std::ranges::equal(info, std::as_bytes(std::span(text))));
+  EXPECT_TRUE(plugin_->LoadVstPreset(preset));
+}
+
+TEST_F(Vst3Host, ReturnsToAStoredState) {
+  plugin_->RestoreStoredState();
+  EXPECT_EQ(Process(), 0.25f) << "none is stored yet";
+  plugin_->SetParamValue(0, 0.5f, false, false);
+  plugin_->StoreState();
+  for (int i = 0; i < 2; ++i) {
+    plugin_->SetParamValue(0, 1, false, false);
+    EXPECT_EQ(Process(), 0.25f);
+    plugin_->RestoreStoredState();
+    EXPECT_EQ(Process(), 0.125f);
+  }
 }
 
 TEST_F(Vst3Host, PresetsReplaceEarlierParameterChanges) {
@@ -402,6 +441,18 @@ TEST_F(Vst3Host, PresetsReplaceEarlierParameterChanges) {
   plugin_->SetParamValue(level, 1, false, false);
   EXPECT_TRUE(plugin_->LoadVstPreset(preset));
   EXPECT_EQ(plugin_->GetParamValue(level), 0.5f);
+}
+
+TEST_F(Vst3Host, RestoresValuesOfTheVst2VersionTwiceBeforeABlock) {
+  TMemoryStream state;
+  state.Put(std::int32_t{1});
+  state.Put(0.5f);
+  for (int i = 0; i < 2; ++i) {
+    state.SetPosition(0);
+    EXPECT_TRUE(plugin_->LoadVst2Chunk(state, 0, 1));
+    plugin_->Idle();
+  }
+  EXPECT_EQ(Process(), 0.125f);
 }
 
 TEST_F(Vst3Host, PresetsDoNotReplacePedalPositions) {
@@ -482,6 +533,19 @@ TEST_F(Vst3Host, ReadsAndChangesTheMixerChannel) {
   EXPECT_EQ(channel->getContextInfoValue(number, "color"), vst3::kResultOk);
   EXPECT_EQ(number, 0x332211);
   EXPECT_EQ(probe_->ChannelColor, 0x112233);  // VST 3 exchanges red and blue
+}
+
+TEST_F(Vst3Host, ReportsChangesOfTheMixerChannel) {
+  EXPECT_EQ(probe_->ChannelKeys.size(), 11u);
+  const std::pair<int, std::vector<std::string>> changes[] = {
+      {0, {"name"}}, {8, {"mute", "solo"}}, {12, {"maxSendlevel"}}, {13, {}}, {-1, {}}};
+  for (const auto& [kind, keys] : changes) {
+    probe_->ChannelKeys.clear();
+    probe_->ChannelColor = 0;
+    plugin_->ChannelInfoChanged(kind);
+    EXPECT_EQ(probe_->ChannelKeys, keys);
+    EXPECT_EQ(probe_->ChannelColor, 0x112233);
+  }
 }
 
 TEST(Vst3AttributeList, CutsTextToTheSizeOfTheBuffer) {

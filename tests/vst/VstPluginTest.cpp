@@ -330,6 +330,30 @@ TEST_F(Vst2, RestoresAProgramWhenItIsLeft) {
   EXPECT_EQ(plugin->GetParamValue(0), 0.5f);
 }
 
+TEST_F(Vst2, RenamesOnlyThePluginsOwnPrograms) {
+  const auto plugin = Make();
+  for (const bool ownPrograms : {false, true}) {
+    plugin->UseOwnPrograms(ownPrograms);
+    String name = u"New";
+    plugin->SetProgramName(1, name, false);
+    EXPECT_EQ(name, ownPrograms ? u"New" : u"Two");
+    EXPECT_EQ(plugin->GetProgramName(1), name);
+    EXPECT_EQ(plugin->GetCurrentProgram(), 0);
+  }
+}
+
+TEST_F(Vst2, ReturnsToAStoredState) {
+  const auto plugin = Make();
+  plugin->SetCurrentProgram(1);
+  plugin->SetParamValue(0, 0.5f, false, false);
+  plugin->StoreState();
+  plugin->SetParamValue(0, 1, false, false);
+  plugin->SetCurrentProgram(0);
+  plugin->RestoreStoredState();
+  EXPECT_EQ(plugin->GetCurrentProgram(), 1);
+  EXPECT_EQ(plugin->GetParamValue(0), 0.5f);
+}
+
 TEST_F(Vst2, SelectsTheCurrentProgramAgain) {
   probe_->ForgetsEdits = true;
   const auto plugin = Make();
@@ -391,6 +415,32 @@ TEST_F(Vst2, SetsOnlyTheValuesOfAPresetThatDiffer) {
     preset.SetPosition(0);
     EXPECT_TRUE(plugin->LoadCubasePreset(preset));
     EXPECT_EQ(host_.Params, (std::vector<std::pair<int, float>>{{1, 0.25f}}));
+  }
+}
+
+TEST_F(Vst2, ReportsOnlyTheCurrentProgramOfABank) {
+  const std::vector<float> values = {0.25f, 0};
+  std::vector<FxRecord> records(1 + values.size());
+  records[0].Kind = FxKind::Bank;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    records[i + 1].Kind = FxKind::Program;
+    records[i + 1].Values = {values[i]};
+    records[i + 1].Count = 1;
+  }
+  for (FxRecord& record : records) record.FxID = 0x50524F42;
+  TMemoryStream bank;
+  WriteFxChunks(bank, records);
+  for (const bool forgetsEdits : {false, true}) {
+    probe_->ForgetsEdits = forgetsEdits;
+    for (int current = 0; current < 2; ++current) {
+      const auto plugin = Make();
+      plugin->SetCurrentProgram(current);
+      plugin->SetParamValue(0, 0.75f, false, false);
+      host_.Params.clear();
+      bank.SetPosition(0);
+      EXPECT_TRUE(plugin->LoadCubasePreset(bank));
+      EXPECT_EQ(host_.Params, (std::vector{std::pair(0, values[static_cast<std::size_t>(current)])}));
+    }
   }
 }
 

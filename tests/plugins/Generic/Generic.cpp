@@ -124,18 +124,18 @@ class Level final : public IPlugin {
   void SetSwitch(Bool) override {}
   void Entry39() override {}
   void SetPitchBend(std::int32_t, std::uint8_t, std::int32_t, std::int32_t) override {}
-  void SetPitchBendRange(std::int32_t) override {}
+  void SetPitchBendRange(std::int32_t semitones) override { host_->OutputParamValue(1, semitones); }
   std::int32_t GetValue() override { return 0; }
   std::int32_t GetProgramCount() override { return INT32_MAX; }
   std::int32_t GetCurrentProgram() override { return 0; }
-  void GetProgramName(std::int32_t, Bool, char*, std::int32_t) override {}
+  void GetProgramName(std::int32_t, Bool, char* text, std::int32_t) override { std::strcpy(text, program_); }
   void SetCurrentProgram(std::int32_t, Bool) override {}
-  void SetProgramName(std::int32_t, const char*, Bool) override {}
+  void SetProgramName(std::int32_t, const char* name, Bool) override { std::strncpy(program_, name, 3); }
   void LoadCubasePreset(IStream*) override {}
   void SaveCubasePreset(IStream*, Bool) override {}
   void LoadVstPreset(IStream*) override {}
-  void StoreState() override {}
-  void RestoreStoredState() override {}
+  void StoreState() override { storedLevel_ = level_; }
+  void RestoreStoredState() override { level_ = storedLevel_; }
   Bool LoadFile(const char*) override { return 0; }
   void GetDescription(Description* description) override { *description = description_; }
   Bool IsSamePlugin(const Description* description) override {
@@ -175,6 +175,8 @@ class Level final : public IPlugin {
   Editor editor_{host_};
   Bool active_ = 0;
   float level_ = 0.5f;
+  float storedLevel_ = 0;
+  char program_[4] = "";
 };
 
 /// Lists the plug-in twice, as an effect and as a generator.

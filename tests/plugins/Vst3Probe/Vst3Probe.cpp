@@ -176,7 +176,7 @@ struct View final : Object<IPlugView, IPlugViewContentScaleSupport> {
   }
 };
 
-struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfoListener> {
+struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfoListener, IContextInfoHandler2> {
   double Values[3] = {1, 0, 0.5};
   IComponentHandler* Handler = nullptr;
 
@@ -229,6 +229,7 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
   tresult setChannelContextInfos(IAttributeList* list) override {
     return list->getInt("channel color", probe.ChannelColor);
   }
+  void notifyContextInfoChange(const char* id) override { probe.ChannelKeys.emplace_back(id); }
 
   std::int32_t getUnitCount() override { return 2; }
   tresult getUnitInfo(std::int32_t index, UnitInfo& info) override {

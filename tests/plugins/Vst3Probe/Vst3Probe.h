@@ -43,6 +43,7 @@ struct Vst3Probe {
   std::vector<meshlo::vst3::IRunLoop*> RunLoops;  // of the views, in the order in which they received a frame
   int MappingQueries = 0, LatencyQueries = 0, ProgramNameQueries = 0;
   std::int64_t ChannelColor = 0;
+  std::vector<std::string> ChannelKeys;  // properties of the mixer channel that were reported as changed
 };
 
 /// Exported by the module as "GetProbe".
