@@ -296,7 +296,9 @@ TEST_F(Panel, ScrollsWithTheMouseAndTheWheel) {
   Mouse(Form, MouseAction::Down, 100, 50, 2, MouseFlag::Middle);
   Mouse(Form, MouseAction::Move, 90, 10, 0, MouseFlag::Middle);
   EXPECT_EQ(position(), (TPoint{42, 72})) << "the content follows the mouse";
+  EXPECT_EQ(GetCursor(), Screen->GetCursors(crSizeAll));
   Mouse(Form, MouseAction::Up, 90, 10, 2);
+  EXPECT_EQ(GetCursor(), Screen->GetCursors(crDefault));
   Mouse(Form, MouseAction::Move, 50, 10);
   EXPECT_EQ(position(), (TPoint{42, 72}));
 
