@@ -525,6 +525,31 @@ TEST_F(QuickMenus, ScrollSidewaysWhenTooWide) {
   EXPECT_EQ(ActiveQuickMenu, nullptr);
 }
 
+TEST_F(QuickMenus, ScrollWithAnyButtonAndWheel) {
+  for (int i = 0; i < 600; ++i) AddItem(u"Preset " + IntToText(i));
+  Open([&] {
+    TQuickPopupMenuWindow* const window = Top();
+    auto& bar = static_cast<TNumBar&>(*window->GetControl(0));
+    const TPoint arrow{bar.BoundsRect().Right - 5, bar.Top() + 5};
+    int position = 0;
+    for (const int button : {0, 1, 2}) {
+      Mouse(window, MouseAction::Down, arrow.X, arrow.Y, button);
+      Mouse(window, MouseAction::Up, arrow.X, arrow.Y, button);
+      EXPECT_GT(bar.Position(), std::exchange(position, bar.Position())) << button;
+      EXPECT_EQ(GetCaptureControl(), nullptr) << button;
+      SetCaptureControl(window);  // as the menu's loop does
+    }
+    const auto turn = [&](std::uint32_t wheel, int delta) {
+      window->Perform(wheel, static_cast<std::uint64_t>(static_cast<std::uint16_t>(delta)) << 16);
+      return bar.Position() - std::exchange(position, bar.Position());
+    };
+    EXPECT_GT(turn(WM_MOUSEWHEEL, -WheelNotch), 0);
+    EXPECT_LT(turn(WM_MOUSEWHEEL, WheelNotch), 0);
+    EXPECT_GT(turn(WM_MOUSEHWHEEL, WheelNotch), 0);
+    EXPECT_LT(turn(WM_MOUSEHWHEEL, -WheelNotch / 2) + turn(WM_MOUSEHWHEEL, -WheelNotch / 2), 0) << "a touch pad";
+  });
+}
+
 TEST_F(QuickMenus, OpenWideSubMenusBesideTheirItem) {
   for (int i = 0; i < 600; ++i) AddItem(u"Parameter " + IntToText(i), Item(5));
   for (const int x : {100, Screen->WorkAreaWidth() - 200}) {

@@ -112,7 +112,7 @@ void TQuickPopupMenuWindow::DblClick() {
 }
 
 void TQuickPopupMenuWindow::MouseWheelHandler(TMessage& message) {
-  if (menu_) menu_->MenuMouseWheel(HighWord(message.WParam));
+  if (menu_) menu_->MenuMouseWheel(message.WParam & 0xFF, HighWord(message.WParam));
   message.Result = 1;
 }
 
