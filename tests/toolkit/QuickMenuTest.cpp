@@ -525,6 +525,36 @@ TEST_F(QuickMenus, ScrollSidewaysWhenTooWide) {
   EXPECT_EQ(ActiveQuickMenu, nullptr);
 }
 
+TEST_F(QuickMenus, ChooseThePressedItemWhileTheyScroll) {
+  for (int i = 0; i < 600; ++i) AddItem(u"Preset " + IntToText(i), nullptr, On<&Listener::Click>(&listener_));
+  const std::function<void(TNumBar&)> movements[] = {
+      [](TNumBar& bar) { bar.MoveToPos(true, smAnimate, 1000); },
+      [&](TNumBar& bar) {  // dragged beyond the end, and now springing back
+        bar.MoveToPos(true, smAnimate | smDrag, -290);
+        RunUntil([&] { return bar.GetElasticPosition() < -40; });
+        bar.Change();
+      }};
+  for (const auto& move : movements) {
+    String pressed;
+    listener_.Log.clear();
+    Open([&] {
+      TQuickPopupMenuWindow* const window = Top();
+      auto& bar = static_cast<TNumBar&>(*window->GetControl(0));
+      move(bar);
+      const int start = bar.GetElasticPosition();
+      ASSERT_TRUE(RunUntil([&] { return bar.GetElasticPosition() != start; }));
+      const TPoint at{window->Width() - 20, window->Height() / 2};
+      Mouse(window, MouseAction::Down, at.X, at.Y);
+      pressed = window->Entry(window->IndexAt(window->ClientToScreen(at))).Item()->Caption() + u".";
+      ASSERT_NE(bar.GetElasticPosition(), bar.Position() == 0 ? 0 : 1000) << "the menu has not arrived yet";
+      RunFor(std::chrono::milliseconds(300));
+      Mouse(window, MouseAction::Move, at.X, at.Y + 1, 0, MouseFlag::Left);
+      Mouse(window, MouseAction::Up, at.X, at.Y + 1);
+    });
+    EXPECT_EQ(listener_.Log, pressed);
+  }
+}
+
 TEST_F(QuickMenus, ScrollWithAnyButtonAndWheel) {
   for (int i = 0; i < 600; ++i) AddItem(u"Preset " + IntToText(i));
   Open([&] {

@@ -110,7 +110,9 @@ void TQuickPopupMenu::MenuMouseDown(TMouseButton button, TPoint point) {
   if (!window || (receiver && receiver != window)) return CloseWindow(nullptr);
   ignoreMouseUp_ = EndsDoubleClick(point);
   if (window->PassToScrollBar(WM_LBUTTONDOWN, point)) return;
-  if (button != mbLeft) return;
+  const TControlWatch kept(window);
+  window->HoldStill();
+  if (button != mbLeft || !window->Menu()) return;
   const int index = window->IndexAt(point);
   if (index < 0) return;
   if (window->Entry(index).Flags & qmfDraggable) dragStart_ = point;

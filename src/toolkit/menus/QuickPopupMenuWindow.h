@@ -96,6 +96,8 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   bool PassToScrollBar(std::uint32_t message, TPoint screenPoint);
   /// Returns false if all columns fit.
   bool ScrollByWheel(TShiftState shift, int delta);
+  /// Stops the columns where they are, so that a press and its release are on the same item.
+  void HoldStill() { scrollBar_->HoldStill(); }
   void DoGesture(const TGestureEventInfo& info, bool& handled) override;
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseMove(TShiftState shift, int x, int y) override;
