@@ -456,19 +456,22 @@ BridgeHandle QNWindowFromNumber(std::int64_t number) {
   return nullptr;
 }
 
+/// Returns 0 if a dialog blocks the window, because it cannot be clicked then.
 std::int64_t QNWindowNumberAtPoint(double x, double y, std::int64_t belowNumber) {
+  if (QGuiApplication::modalWindow()) return 0;  // one of Qt's dialogs blocks all windows
+  const auto numberOf = [](Window* window) { return window && !window->Blocked() ? window->Number() : 0; };
   const QPoint point(static_cast<int>(std::floor(x)), static_cast<int>(std::floor(y)));
   bool below = belowNumber == 0;
   if (below && HasX11() && !dynamic_cast<NativeWindow*>(QGuiApplication::focusWindow())) {
     // The keyboard focus is in another program or in one of Qt's dialogs, which may be in front.
     const auto* front = dynamic_cast<NativeWindow*>(QGuiApplication::topLevelAt(point));
-    return front && front->Owner() ? front->Owner()->Number() : 0;
+    return front ? numberOf(front->Owner()) : 0;
   }
   for (Window* window : Window::All()) {
     if (!below) {
       below = window->Number() == belowNumber;
     } else if (!window->Embedded() && window->Visible() && window->TakesMouse() && window->Frame().contains(point)) {
-      return window->Number();
+      return numberOf(window);
     }
   }
   return 0;

@@ -122,7 +122,7 @@ void TWrapperPluginForm::PresetReleased(TObject*, TMouseButton button, TShiftSta
   if (TPoint{x, y} == CanceledPress) return;
   const TPoint at = GetCursorPos();
   if (button == mbLeft) {
-    PresetPopup->Popup(at.X, at.Y);
+    PresetPopup->PopupEx(at.X, at.Y, this, nullptr);
   } else if (button == mbRight && callback_) {
     callback_->ShowPluginInBrowser();
   }
@@ -136,7 +136,7 @@ void TWrapperPluginForm::PresetArrowPressed(TObject* sender, TMouseButton button
   if (button != mbRight || shift & ssDouble) return;
   auto* const arrow = static_cast<TQuickBtn*>(sender);
   const TPoint at = arrow->ClientToScreen({0, arrow->Height() - 1});
-  PresetPopup->Popup(at.X, at.Y);
+  PresetPopup->PopupEx(at.X, at.Y, this, nullptr);
 }
 
 // --- Keys and wheel

@@ -318,6 +318,7 @@ TEST_F(CocoaWindow, BlocksOtherWindowsWhileOneIsModal) {
     Cocoa.QNSendDrag(behind.Window, &drag);
     EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(270, 50, 0), Cocoa.QNWindowGetNumber(modal.Window))
         << "in front of the floating window";
+    EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(50, 50, 0), 0) << "blocked";
     EXPECT_EQ(behindEvents.Count(WindowEvent::Mouse), 0);  // it may receive a mouse move once the modal one closes
     Cocoa.QNWindowClose(modal.Window);
   };

@@ -4,6 +4,7 @@
 
 #include "editor/WrapperPluginForm.h"
 #include "editor/WrapperWindow.h"
+#include "runtime/MainQueue.h"
 #include "support/FakeModule.h"
 #include "support/Paths.h"
 #include "support/ToolkitFixture.h"
@@ -184,6 +185,19 @@ TEST_F(PluginWindow, StepsAndListsThePresets) {
   EXPECT_TRUE(items[3]->Checked());
   items[4]->Click();
   EXPECT_EQ(module_.Preset, 1);
+}
+
+TEST_F(PluginWindow, ThePresetMenuClosesWhenAnotherWindowIsActivated) {
+  module_.Programs = {u"One"};
+  TWrapperPluginForm& form = Open();
+  TForm* other = nullptr;
+  MainQueue::Queue([&] {
+    Settle();
+    EXPECT_EQ(ActiveQuickMenu, form.PresetPopup);
+    other = ShowForm({0, 0, 50, 50});
+  });
+  Click(&form, InCaption(form, *form.PresetSelect).X, 12);  // returns when the menu has closed
+  other->Free();
 }
 
 TEST_F(PluginWindow, SwitchesToTheSettingsOfThePlugin) {

@@ -29,18 +29,23 @@ TEST_F(MenuDisplay, FormsFollowAFastMouse) {
   SendPointer(PointerEvent::Release, 700, 350);
 }
 
-TEST_F(MenuDisplay, FramesDarkenWhenTheMouseLeaves) {
+TEST_F(MenuDisplay, FramesGlowUnderTheMouse) {
   Owned<TVectorForm> form(NewBy<TVectorForm>(&TVectorForm::CreateNew, nullptr));
   form->SetBounds(500, 300, 200, 100);
   form->ApplyStyleMetrics(fsSizeable);
   form->MakeSizable();
+  form->SetColor(0x3B3731);  // a bluish gray
   form->Show();
   ASSERT_TRUE(RunUntil([&] { return form->ActiveLevel() == 1; }));
   RunFor(std::chrono::milliseconds(50));
   const int right = form->Left() + form->Width() - 1, middle = form->Top() + form->Height() / 2;
   const std::uint32_t dark = ScreenPixel(right, middle);
   SetCursorPos(right, middle + 5);
-  EXPECT_TRUE(RunUntil([&] { return ScreenPixel(right, middle) != dark; }));
+  const auto blueness = [&] {
+    const std::uint32_t color = ScreenPixel(right, middle);
+    return static_cast<int>(color & 0xFF) - static_cast<int>(color >> 16);
+  };
+  EXPECT_TRUE(RunUntil([&] { return blueness() > 100; })) << "sky blue";
   SetCursorPos(1200, 900);
   EXPECT_TRUE(RunUntil([&] { return ScreenPixel(right, middle) == dark; }));
 }

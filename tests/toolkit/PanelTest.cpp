@@ -265,6 +265,15 @@ TEST_F(Panel, RepaintsTheCaptionWhenItsTextsChange) {
   EXPECT_TRUE(ShowsNothingStale());
 }
 
+TEST_F(Panel, TheCaptionCoversTheBorder) {
+  auto* panel = AddPanel({20, 20, 280, 180}, sbFullCaption);
+  panel->SetCaption(u"Caption");
+  const int middle = 20 + panel->CaptionRect().Bottom / 2;
+  EXPECT_EQ(PixelAt(19, middle), PixelAt(22, middle));
+  EXPECT_EQ(PixelAt(150, 19), PixelAt(150, 21));
+  EXPECT_NE(PixelAt(19, 170), PixelAt(22, 170)) << "the rest of the panel has a border";
+}
+
 TEST_F(Panel, ScrollsARectangleIntoView) {
   auto* panel = AddPanel({0, 0, 200, 100});
   panel->SetScrollerStyle(ssSimpleOpaque);
@@ -296,7 +305,9 @@ TEST_F(Panel, ScrollsWithTheMouseAndTheWheel) {
   Mouse(Form, MouseAction::Down, 100, 50, 2, MouseFlag::Middle);
   Mouse(Form, MouseAction::Move, 90, 10, 0, MouseFlag::Middle);
   EXPECT_EQ(position(), (TPoint{42, 72})) << "the content follows the mouse";
+  EXPECT_EQ(GetCursor(), Screen->GetCursors(crSizeAll));
   Mouse(Form, MouseAction::Up, 90, 10, 2);
+  EXPECT_EQ(GetCursor(), Screen->GetCursors(crDefault));
   Mouse(Form, MouseAction::Move, 50, 10);
   EXPECT_EQ(position(), (TPoint{42, 72}));
 

@@ -525,6 +525,61 @@ TEST_F(QuickMenus, ScrollSidewaysWhenTooWide) {
   EXPECT_EQ(ActiveQuickMenu, nullptr);
 }
 
+TEST_F(QuickMenus, ChooseThePressedItemWhileTheyScroll) {
+  for (int i = 0; i < 600; ++i) AddItem(u"Preset " + IntToText(i), nullptr, On<&Listener::Click>(&listener_));
+  const std::function<void(TNumBar&)> movements[] = {
+      [](TNumBar& bar) { bar.MoveToPos(true, smAnimate, 1000); },
+      [&](TNumBar& bar) {  // dragged beyond the end, and now springing back
+        bar.MoveToPos(true, smAnimate | smDrag, -290);
+        RunUntil([&] { return bar.GetElasticPosition() < -40; });
+        bar.Change();
+      }};
+  for (const auto& move : movements) {
+    String pressed;
+    listener_.Log.clear();
+    Open([&] {
+      TQuickPopupMenuWindow* const window = Top();
+      auto& bar = static_cast<TNumBar&>(*window->GetControl(0));
+      move(bar);
+      const int start = bar.GetElasticPosition();
+      ASSERT_TRUE(RunUntil([&] { return bar.GetElasticPosition() != start; }));
+      const TPoint at{window->Width() - 20, window->Height() / 2};
+      Mouse(window, MouseAction::Down, at.X, at.Y);
+      pressed = window->Entry(window->IndexAt(window->ClientToScreen(at))).Item()->Caption() + u".";
+      ASSERT_NE(bar.GetElasticPosition(), bar.Position() == 0 ? 0 : 1000) << "the menu has not arrived yet";
+      RunFor(std::chrono::milliseconds(300));
+      Mouse(window, MouseAction::Move, at.X, at.Y + 1, 0, MouseFlag::Left);
+      Mouse(window, MouseAction::Up, at.X, at.Y + 1);
+    });
+    EXPECT_EQ(listener_.Log, pressed);
+  }
+}
+
+TEST_F(QuickMenus, ScrollWithAnyButtonAndWheel) {
+  for (int i = 0; i < 600; ++i) AddItem(u"Preset " + IntToText(i));
+  Open([&] {
+    TQuickPopupMenuWindow* const window = Top();
+    auto& bar = static_cast<TNumBar&>(*window->GetControl(0));
+    const TPoint arrow{bar.BoundsRect().Right - 5, bar.Top() + 5};
+    int position = 0;
+    for (const int button : {0, 1, 2}) {
+      Mouse(window, MouseAction::Down, arrow.X, arrow.Y, button);
+      Mouse(window, MouseAction::Up, arrow.X, arrow.Y, button);
+      EXPECT_GT(bar.Position(), std::exchange(position, bar.Position())) << button;
+      EXPECT_EQ(GetCaptureControl(), nullptr) << button;
+      SetCaptureControl(window);  // as the menu's loop does
+    }
+    const auto turn = [&](std::uint32_t wheel, int delta) {
+      window->Perform(wheel, static_cast<std::uint64_t>(static_cast<std::uint16_t>(delta)) << 16);
+      return bar.Position() - std::exchange(position, bar.Position());
+    };
+    EXPECT_GT(turn(WM_MOUSEWHEEL, -WheelNotch), 0);
+    EXPECT_LT(turn(WM_MOUSEWHEEL, WheelNotch), 0);
+    EXPECT_GT(turn(WM_MOUSEHWHEEL, WheelNotch), 0);
+    EXPECT_LT(turn(WM_MOUSEHWHEEL, -WheelNotch / 2) + turn(WM_MOUSEHWHEEL, -WheelNotch / 2), 0) << "a touch pad";
+  });
+}
+
 TEST_F(QuickMenus, OpenWideSubMenusBesideTheirItem) {
   for (int i = 0; i < 600; ++i) AddItem(u"Parameter " + IntToText(i), Item(5));
   for (const int x : {100, Screen->WorkAreaWidth() - 200}) {

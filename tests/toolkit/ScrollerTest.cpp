@@ -397,6 +397,28 @@ TEST_F(Scroller, CanBeFreedWhileItsRangeShrinks) {
   }
 }
 
+TEST_F(Scroller, TheKnobLightsUpWhileTheMouseIsOnTheBarOrDragsIt) {
+  TQuickScroller* bar = AddBar(nbSlideKnob | nbNotPressed);  // with the knob at 20 to 80
+  bar->SetStyle(ssSimpleTransparent);
+  bar->QuickFont()->SetColor(0xFFFFFF);
+  const auto isLit = [&] { return ColorLuma(PixelAt(50, y)) > 200; };
+  const auto leave = [&] {
+    Mouse(Form, MouseAction::Move, 50, 100);
+    return RunUntil([&] { return !isLit(); });
+  };
+  for (const int x : {50, 10, 150}) {
+    ASSERT_TRUE(leave());
+    Mouse(Form, MouseAction::Move, x, y);
+    EXPECT_TRUE(RunUntil(isLit)) << x;
+  }
+  for (const int button : {0, 1, 2}) {
+    ASSERT_TRUE(leave());
+    Mouse(Form, MouseAction::Down, 50, y, button);
+    EXPECT_TRUE(RunUntil(isLit)) << button;
+    Mouse(Form, MouseAction::Up, 50, 100, button);
+  }
+}
+
 TEST_F(Scroller, HighVisibilityLightsTheArrows) {
   const auto brightest = [&] {
     TQuickScroller* bar = AddBar();

@@ -118,8 +118,8 @@ void TVectorForm::SetMaximized(bool value) {
 void TVectorForm::UpdateFrameColors() {
   float h, l, s;
   ColorToHSL(static_cast<TColor32>(ColorToRGB(Color())), h, l, s);
-  frameLightColor_ = SwapRedBlueOpaque(HSLToColor(h, std::max(l, 0.9f), 0.7f));
-  frameAccentColor_ = HSLToColor(h, std::max(l, 0.8f), 0.8f) | 0xFF000000;
+  frameLightColor_ = SwapRedBlueOpaque(HSLToColor(h, 0.7f, std::max(s, 0.9f)));
+  frameAccentColor_ = HSLToColor(h, 0.8f, std::max(s, 0.8f)) | 0xFF000000;
 }
 
 TColor TVectorForm::GetBackgroundColor() {

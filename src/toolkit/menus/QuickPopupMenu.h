@@ -81,7 +81,7 @@ class TQuickPopupMenu : public TPopupMenu {
   void MenuMouseDown(TMouseButton button, TPoint point);
   void MenuMouseUp(TMouseButton button, TPoint point);
   void MenuDoubleClick();
-  void MenuMouseWheel(int delta);
+  void MenuMouseWheel(TShiftState shift, int delta);
   /// Returns whether the menu has used the key.
   bool HandleKey(TWMKey& message);
   /// Handles a command of the host's navigation controls. Returns false for commands that have no meaning in menus.

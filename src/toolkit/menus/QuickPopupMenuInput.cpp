@@ -109,7 +109,10 @@ void TQuickPopupMenu::MenuMouseDown(TMouseButton button, TPoint point) {
   const TCustomForm* const receiver = GlobalState().KeyForm;
   if (!window || (receiver && receiver != window)) return CloseWindow(nullptr);
   ignoreMouseUp_ = EndsDoubleClick(point);
-  if (button != mbLeft || window->PassToScrollBar(WM_LBUTTONDOWN, point)) return;
+  if (window->PassToScrollBar(WM_LBUTTONDOWN, point)) return;
+  const TControlWatch kept(window);
+  window->HoldStill();
+  if (button != mbLeft || !window->Menu()) return;
   const int index = window->IndexAt(point);
   if (index < 0) return;
   if (window->Entry(index).Flags & qmfDraggable) dragStart_ = point;
@@ -134,11 +137,11 @@ void TQuickPopupMenu::MenuDoubleClick() {
   if (index >= 0) ItemAction(window, index, TMenuClick::Double);
 }
 
-void TQuickPopupMenu::MenuMouseWheel(int delta) {
-  if (!(options_ & poScrollOnMouseWheel) || windows_.empty() || std::abs(delta) < WheelNotch) return;
+void TQuickPopupMenu::MenuMouseWheel(TShiftState shift, int delta) {
+  if (!(options_ & poScrollOnMouseWheel) || windows_.empty()) return;
   TQuickPopupMenuWindow* window = windows_.back();
   const TControlWatch kept(window);
-  if (window->ScrollByWheel(delta)) return;
+  if (window->ScrollByWheel(shift, delta) || std::abs(delta) < WheelNotch) return;
   StepSelection(window, window->SelectedIndex(), delta < 0 ? 1 : -1);
   if (!window->Menu() || window->SelectedIndex() < 0) return;
   // Move the pointer to the selected item. Otherwise the next small movement would select the previous one again.

@@ -49,8 +49,8 @@ void TQuickPopupMenuWindow::ScrollIntoView(int index) {
   ScrollBarChanged(scrollBar_);
 }
 
-bool TQuickPopupMenuWindow::ScrollByWheel(int delta) {
-  return scrollBar_->Visible() && scrollBar_->DoMouseWheel(0, delta, {});
+bool TQuickPopupMenuWindow::ScrollByWheel(TShiftState shift, int delta) {
+  return scrollBar_->Visible() && scrollBar_->DoMouseWheel(shift, delta, {});
 }
 
 bool TQuickPopupMenuWindow::PassToScrollBar(std::uint32_t message, TPoint screenPoint) {

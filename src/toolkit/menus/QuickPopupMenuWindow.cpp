@@ -103,6 +103,7 @@ void TQuickPopupMenuWindow::MouseUp(TMouseButton button, TShiftState shift, int 
   const TControlWatch self(this);
   Super::MouseUp(button, shift, x, y);
   if (self && menu_) menu_->MenuMouseUp(button, ClientToScreen({x, y}));
+  if (self && menu_) scrollBar_->Change();
 }
 
 void TQuickPopupMenuWindow::DblClick() {
@@ -112,7 +113,7 @@ void TQuickPopupMenuWindow::DblClick() {
 }
 
 void TQuickPopupMenuWindow::MouseWheelHandler(TMessage& message) {
-  if (menu_) menu_->MenuMouseWheel(HighWord(message.WParam));
+  if (menu_) menu_->MenuMouseWheel(message.WParam & 0xFF, HighWord(message.WParam));
   message.Result = 1;
 }
 

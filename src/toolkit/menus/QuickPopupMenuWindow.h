@@ -95,7 +95,9 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   /// Passes a mouse message on if the point is on the scroll bar. Returns whether it is.
   bool PassToScrollBar(std::uint32_t message, TPoint screenPoint);
   /// Returns false if all columns fit.
-  bool ScrollByWheel(int delta);
+  bool ScrollByWheel(TShiftState shift, int delta);
+  /// Stops the columns where they are, so that a press and its release are on the same item.
+  void HoldStill() { scrollBar_->HoldStill(); }
   void DoGesture(const TGestureEventInfo& info, bool& handled) override;
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseMove(TShiftState shift, int x, int y) override;

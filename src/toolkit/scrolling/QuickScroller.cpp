@@ -71,7 +71,7 @@ void TQuickScroller::Dispatch(TMessage& message) {
       Invalidate();
       return Super::Dispatch(message);
     case CM_MOUSELEAVE:
-      if (drag_ == TDrag::None) SetOver(Track);
+      if (drag_ == TDrag::None) SetOver({});
       return Super::Dispatch(message);
     default:
       return Super::Dispatch(message);
@@ -252,9 +252,9 @@ TQuickScroller::TPart TQuickScroller::PartAt(TPoint point) const {
 
 // --- How the parts look
 
-void TQuickScroller::SetOver(TPart part) {
+void TQuickScroller::SetOver(std::optional<TPart> part) {
   for (const TPart each : {FirstArrow, SecondArrow, Knob}) {
-    const bool over = each == part && Enabled();
+    const bool over = part && (each == Knob || each == part) && Enabled();
     if (std::exchange(looks_[each].Over, over) != over) Glow(each);
   }
 }

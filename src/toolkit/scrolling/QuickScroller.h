@@ -126,6 +126,8 @@ class TQuickScroller : public TQuickBorderedControl {
   int InertiaTime() const { return inertiaTime_; }
   void SetInertiaTime(int value);
   void StopInertia();
+  /// Stops the bar where it is now, even if it is stretched. Begins a gesture, so Change must be called at its end.
+  void HoldStill();
 
   /// A second bar, which also moves when this one is dragged with a hidden pointer. It follows the movement
   /// perpendicular to this bar.
@@ -207,7 +209,8 @@ class TQuickScroller : public TQuickBorderedControl {
   TPart PartAt(TPoint point) const;
 
   // Parts
-  void SetOver(TPart part);
+  /// `part` is the part under the mouse, or nothing if the mouse is elsewhere. The knob lights up for all parts.
+  void SetOver(std::optional<TPart> part);
   void SetDown(TPart part, bool value);
   bool IsLit(TPart part) const { return looks_[part].Over || HighVisibilityEnabled; }
   void InvalidatePart(TPart part) { InvalidateRect(PartRect(part)); }
@@ -220,7 +223,7 @@ class TQuickScroller : public TQuickBorderedControl {
   TZone ZoneAt(TPoint point, TShiftState shift) const;
   void ShowZoneCursor(TPart part, TPoint point, TShiftState shift);
   void BeginDrag(TShiftState shift, TPoint point, bool onKnob);
-  void BeginEndlessDrag(TShiftState shift);
+  void BeginEndlessDrag();
   void Drag(int distance);
   void DragEndlessly(TShiftState shift);
   void Zoom(TShiftState shift, int along, int across);

@@ -30,9 +30,12 @@ void TQuickScroller::MouseDown(TMouseButton button, TShiftState shift, int x, in
     return PressArrow(Along(point) < knobStart_ ? FirstArrow : SecondArrow);
   }
   SetQuickCapture(this);
+  if (endless && !StartCursorDrag(shift)) return ReleaseQuickCapture(this);
   pressPixel_ = Along(point);
+  SetOver(Knob);
+  if (!Has(nbNotPressed)) SetDown(Knob, true);
   if (endless) {
-    BeginEndlessDrag(shift);
+    BeginEndlessDrag();
   } else {
     BeginDrag(shift, point, part == Knob);
   }
@@ -64,10 +67,6 @@ void TQuickScroller::BeginDrag(TShiftState shift, TPoint point, bool onKnob) {
     // The knob's center jumps to the mouse.
     dragged_ = PixelToPos(pressPixel_ - knobExtent_ / 2 + DispMetrics().LineWidth);
   }
-  if (!Has(nbNotPressed)) {
-    SetOver(Knob);
-    SetDown(Knob, true);
-  }
   Drag(0);
 }
 
@@ -88,8 +87,7 @@ void TQuickScroller::Drag(int distance) {
   }
 }
 
-void TQuickScroller::BeginEndlessDrag(TShiftState shift) {
-  if (!StartCursorDrag(shift)) return ReleaseQuickCapture(this);
+void TQuickScroller::BeginEndlessDrag() {
   drag_ = TDrag::Endless;
   dragged_ = position_ + selLength_ * 0.5;
   zoomedLength_ = selLength_;
@@ -153,7 +151,8 @@ void TQuickScroller::MouseUp(TMouseButton button, TShiftState shift, int x, int 
   if (self) EndDrag();
   if (!self) return;
   const TPoint point{x, y};
-  SetOver(GetLocalRect(this).Contains(point) && !(shift & ssExtra1) ? PartAt(point) : Track);
+  const bool isOver = GetLocalRect(this).Contains(point) && !(shift & ssExtra1);
+  SetOver(isOver ? std::optional(PartAt(point)) : std::nullopt);
 }
 
 void TQuickScroller::EndDrag() {

@@ -251,6 +251,11 @@ void TQuickScroller::StopInertia() {
   SnapBack();
 }
 
+void TQuickScroller::HoldStill() {
+  EndInertia();
+  if (shownPosition_) MoveToPos(true, 0, *shownPosition_);
+}
+
 void TQuickScroller::SnapBack() {
   if (Stretched()) MoveToPos(true, smAnimate, position_ < moveMin_ ? moveMin_ : moveMax_);
 }

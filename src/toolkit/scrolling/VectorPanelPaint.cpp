@@ -38,8 +38,8 @@ void TCustomVectorPanel::PaintBackground() {
                               ? ColorMatchLuminance(around, own, part(min, 2 / 3.f), part(borderDarken_, 2))
                               : ColorMatchLuminance(own, around, part(borderDarken_, 2 / 3.f), part(min, 2));
   const TPixel line = SwapRedBlueOpaque(border);
-  if (!captionRect_.Empty()) PaintCaption(image, line);
   PaintBorder(image, line);
+  if (!captionRect_.Empty()) PaintCaption(image, line);
 }
 
 void TCustomVectorPanel::PaintBorder(TDIB& image, TPixel color) {

@@ -6,6 +6,8 @@
 #include "runtime/Scope.h"
 #include "toolkit/look/AnimationTimer.h"
 #include "toolkit/scrolling/VectorPanel.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
 
 namespace meshlo {
 
@@ -344,13 +346,13 @@ void TCustomVectorPanel::BeginPan(int x, int y) {
   panning_ = true;
   panOrigin_ = {HPos() + x, VPos() + y};
   SetQuickCapture(this);
-  ShowOwnCursor(horizontal && vertical ? crSizeAll : vertical ? crSizeNS : crSizeWE);
+  meshlo::SetCursor(Screen->GetCursors(horizontal && vertical ? crSizeAll : vertical ? crSizeNS : crSizeWE));
 }
 
 void TCustomVectorPanel::EndPan() {
   if (!std::exchange(panning_, false)) return;
-  ShowOwnCursor(cursor_);
   ReleaseQuickCapture(this);
+  Perform(WM_SETCURSOR);
   const TControlWatch self(this);
   for (const TScrollAxis axis : Axes) {
     if (self && Scrolls(axis)) axes_[axis].Bar->Change();
