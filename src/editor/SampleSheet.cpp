@@ -68,6 +68,7 @@ void TWrapperSmpSheetFrame::ApplyPending() {
   const auto start = std::chrono::steady_clock::now();
   Channel()->LoadFromRecord(pending_);
   lastApplySeconds_ = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  UpdateAutoStretchLabel();  // the number of slices may have changed
   WAVScope->Invalidate();
 }
 
@@ -168,11 +169,11 @@ void TWrapperSmpSheetFrame::UpdateFromSample() {
   WAVScope->Invalidate();
 }
 
-/// Shows the mode that "Auto" stands for with this sample.
+/// Shows the mode that "Auto" stands for with the part of the sample that is used.
 void TWrapperSmpSheetFrame::UpdateAutoStretchLabel() {
-  const TChannelSample& sample = *Channel();
+  TChannelSample& sample = *Channel();
   AutoStretchModeLabel->SetVisible(sample.SaveToRecord().StretchMode == smAuto);
-  const int line = StretchModeSelect->ValueToIndex(LineOfMode(EffectiveStretchMode(sample.Source(), smAuto)));
+  const int line = StretchModeSelect->ValueToIndex(LineOfMode(EffectiveStretchMode(sample.Output(), smAuto)));
   if (line < StretchModeSelect->Items.Count()) AutoStretchModeLabel->SetCaption(StretchModeSelect->Items[line]);
 }
 
