@@ -17,6 +17,7 @@
 #include "platform/Files.h"
 #include "raster/SystemColors.h"
 #include "settings/Translation.h"
+#include "window/Application.h"
 #include "window/MouseHelp.h"
 
 namespace meshlo {
@@ -187,8 +188,16 @@ void TWrapperSmpSheetFrame::UpdateFileLabel() {
 }
 
 void TWrapperSmpSheetFrame::ShowValue(TObject* sender) {
-  auto* const wheel = static_cast<TVectorWheel*>(sender);
-  callback_->ShowHint(GetLongHint(wheel->Hint()) + u": " + ValueText(*wheel), false);
+  callback_->ShowHint(HintText(*static_cast<TVectorWheel*>(sender)), false);
+}
+
+/// Called repeatedly while the mouse is over a wheel.
+void TWrapperSmpSheetFrame::WheelHovered(TObject* sender) {
+  if (callback_) Application->SetHint(HintText(*static_cast<TVectorWheel*>(sender)));
+}
+
+String TWrapperSmpSheetFrame::HintText(const TVectorWheel& wheel) const {
+  return GetLongHint(wheel.Hint()) + u": " + ValueText(wheel);
 }
 
 String TWrapperSmpSheetFrame::ValueText(const TVectorWheel& wheel) const {

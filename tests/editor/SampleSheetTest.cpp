@@ -141,6 +141,18 @@ TEST_P(SampleSheet, ShowsAndChangesTheSettings) {
   EXPECT_TRUE(module_.Sample.IsEmpty());
 }
 
+TEST_P(SampleSheet, ShowsTheValueUnderTheMouse) {
+  sheet_->AttachCallback(&module_);
+  for (const auto& [name, value, hint] : {std::tuple(u"FXAttackWheel", 512, u"Quick fade in: 50%"),
+                                          {u"PitchShiftWheel", 1, u"Pitch shift: +1 cent"},
+                                          {u"StretchMulWheel", 0, u"Time stretch (multiplicator): 100.00%"}}) {
+    auto* const wheel = Find<TVectorWheel>(name);
+    wheel->SetValue(value);
+    wheel->OnHint(wheel);
+    EXPECT_EQ(Application->Hint(), hint);
+  }
+}
+
 TEST_P(SampleSheet, AnnouncesADragOnce) {
   sheet_->AttachCallback(&module_);
   auto* const wheel = Find<TVectorWheel>(u"FXAttackWheel");
