@@ -19,7 +19,7 @@ TSave_ChannelSampleParams WithinLimits(TSave_ChannelSampleParams params) {
   params.Start = limit(params.Start, 0, 1);
   params.Length = limit(params.Length, 0, 1);
   params.SmoothLoop = limit(params.SmoothLoop, 0, 1024);
-  params.StretchTime = limit(params.StretchTime, 0, 1 << 16);
+  params.StretchTime = limit(params.StretchTime, 0, 1 << 20);  // 45 minutes at 120 beats per minute
   params.TimeMul = limit(params.TimeMul, -20000, 20000);
   params.ReverbType = limit(params.ReverbType, 0, 1);
   params.Value = limit(params.Value, 0, 256);

@@ -216,9 +216,7 @@ class TSliceStretch {
 void PlaceRegionsOnBeats(TWAVSample& sample, double framesPerBeat) {
   for (TWAVRegion& region : sample.Regions) {
     if (region.BeatPosition < 0) continue;
-    const std::int64_t length = region.End - region.Start;
     region.Start = std::llrint(std::min(region.BeatPosition * framesPerBeat, static_cast<double>(sample.Length())));
-    if (!region.IsMarker()) region.End = region.Start + length;
   }
 }
 
@@ -255,6 +253,10 @@ bool TimeStretchSample(TWAVSample& sample, double frames, int mode, double pitch
     result = stretcher.Stretch(sample, newLength, ratios, 0, newLength);
   }
   sample.TakeFrames(result);
+  if (bySlices) {
+    // The slices were moved and cut separately, so a region no longer ends where it did.
+    for (TWAVRegion& region : sample.Regions) region.End = TWAVRegion::Marker;
+  }
   sample.ScaleRegions(ratios.Length);
   if (bySlices) PlaceRegionsOnBeats(sample, framesPerBeat);
   sample.Validate(TWAVSample::vaNoDuplicates);

@@ -182,7 +182,10 @@ class Writer {
     TMemoryStream data;
     PutAll(data, zero, zero, static_cast<std::uint32_t>(period), RootNote(semitones),
            static_cast<std::uint32_t>(std::min(fraction, 0x1p32 - 1)), zero, zero, std::uint32_t{loop}, zero);
-    if (loop) PutAll(data, LoopCue, zero, Position(sample_.Loop.Start), Position(sample_.Loop.End), zero, zero);
+    if (loop) {
+      PutAll(data, LoopCue, std::uint32_t{sample_.LoopMode}, Position(sample_.Loop.Start), Position(sample_.Loop.End),
+             zero, zero);
+    }
     PutChunk(stream, ChunkId("smpl"), data);
   }
 

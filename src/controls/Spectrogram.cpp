@@ -9,8 +9,16 @@
 
 namespace meshlo {
 
-TSpectrogram::TSpectrogram() { threads_ = AcquireThreadBank(DrawingThreadBank, block_, -1, 0, &Worker, this); }
-TSpectrogram::~TSpectrogram() { ReleaseThreadBank(threads_, block_); }
+void TSpectrogram::SetFFTSize(int size, int minSize) {
+  fftSize_ = size;
+  minFFTSize_ = minSize;
+  lines_.clear();  // the next Draw creates the transforms
+}
+
+void TSpectrogram::SetThreaded(bool value) {
+  if (!value) return ReleaseThreadBank(threads_, block_);
+  if (!threads_) threads_ = AcquireThreadBank(DrawingThreadBank, block_, -1, 0, &Worker, this);
+}
 
 void TSpectrogram::Draw(TDIB& image, const TRect& rect, const TWAVSample& sample, TPixel color, float gain) {
   if (static_cast<int>(lines_.size()) != rect.Height()) SetHeight(rect.Height());
@@ -27,6 +35,7 @@ void TSpectrogram::Draw(TDIB& image, const TRect& rect, const TWAVSample& sample
     picture.Offsets.push_back(RoundToInt(i * framesPerPixel / (frames + 1) - framesPerPixel / 2));
   }
   bank_.Setup(std::clamp(RoundToInt(2 * framesPerPixel), shortest_, size), wkKaiser, kaiser);
+  bank_.SelectLevel(RoundToInt(4 * framesPerPixel));
   constexpr float fullScale = 44100 / 256.f;
   picture.PowerScale = gain * fullScale / (static_cast<float>(frames) * static_cast<float>(sample.SampleRate()));
   picture.Levels = Palette.empty() ? shadesWithoutPalette : static_cast<int>(Palette.size()) - 1;
@@ -52,13 +61,13 @@ void TSpectrogram::Draw(TDIB& image, const TRect& rect, const TWAVSample& sample
 }
 
 void TSpectrogram::SetHeight(int height) {
-  constexpr int maxSize = 2048, minSize = 8;
-  const int size = std::clamp((height + 1) * 3 / 2, minSize, maxSize);
+  constexpr int least = 8, most = 65536, mostForHeight = 2048;
+  const int wanted = fftSize_ > 0 ? fftSize_ : std::min((height + 1) * 3 / 2, mostForHeight);
+  const int size = std::clamp(wanted, least, most);
+  const int minSize = minFFTSize_ > 0 ? std::clamp(minFFTSize_, least, size) : size;
   shortest_ = 2 * size;
-  const int order = FFTOrder(2 * size);
   lines_.clear();
-  if (bank_.Size() != 1 << order && !bank_.Init(order, order, ippAlgHintFast, IPP_FFT_NODIV_BY_ANY)) return;
-  MakeLines(height);
+  if (bank_.Init(FFTOrder(2 * size), FFTOrder(2 * minSize), ippAlgHintFast, IPP_FFT_NODIV_BY_ANY)) MakeLines(height);
 }
 
 void TSpectrogram::MakeLines(int count) {
@@ -70,6 +79,7 @@ void TSpectrogram::MakeLines(int count) {
     const int first = static_cast<int>(low), last = static_cast<int>(high);
     const double firstPart = 1 - (low - first), lastPart = high - last;
     const double whole = std::max(last - first - 1, 0) + firstPart + lastPart;
+    bank_.SetCutoffs(first, high - low);
     lines_.push_back({first, last, static_cast<float>(firstPart / whole), static_cast<float>(1 / whole),
                       static_cast<float>(lastPart / whole)});
     low = high;

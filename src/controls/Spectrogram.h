@@ -12,18 +12,24 @@ namespace meshlo {
 
 class TWAVSample;
 
-/// Draws the spectrogram of a sample, with time from left to right and high frequencies at the top. The threads for
-/// drawing share the columns.
+/// Draws the spectrogram of a sample, with time from left to right and high frequencies at the top.
 class TSpectrogram {
  public:
   float DecibelRange = 96;
   int AnalysisSpan = 1024;      // maximum number of frames analyzed for a column, but at least one window
   std::vector<TPixel> Palette;  // from silence to full scale; if empty, shades of the color
 
-  TSpectrogram();
-  ~TSpectrogram();
+  TSpectrogram() = default;
+  ~TSpectrogram() { SetThreaded(false); }
   TSpectrogram(const TSpectrogram&) = delete;
   TSpectrogram& operator=(const TSpectrogram&) = delete;
+
+  /// Sets how many frequencies the transform distinguishes, 8 to 65536. With 0, the default, this depends on the height
+  /// of the picture. If `minSize` is not 0, there are also shorter transforms, down to that size, which locate sounds
+  /// more precisely in time.
+  void SetFFTSize(int size, int minSize = 0);
+  /// Sets whether the threads for drawing share the columns. By default, the calling thread draws all of them.
+  void SetThreaded(bool value);
 
   void Draw(TDIB& image, const TRect& rect, const TWAVSample& sample, TPixel color, float gain);
 
@@ -57,6 +63,7 @@ class TSpectrogram {
   static void Worker(void* self, ThreadSlot* slot);
 
   TFFTBank bank_;
+  int fftSize_ = 0, minFFTSize_ = 0;
   int shortest_ = 0;          // the shortest analysis window, in frames
   std::vector<TLine> lines_;  // the highest frequencies first
   IThreadBank* threads_ = nullptr;

@@ -17,6 +17,7 @@
 #include "platform/Files.h"
 #include "raster/SystemColors.h"
 #include "settings/Translation.h"
+#include "window/Application.h"
 #include "window/MouseHelp.h"
 
 namespace meshlo {
@@ -68,6 +69,7 @@ void TWrapperSmpSheetFrame::ApplyPending() {
   const auto start = std::chrono::steady_clock::now();
   Channel()->LoadFromRecord(pending_);
   lastApplySeconds_ = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  UpdateAutoStretchLabel();  // the number of slices may have changed
   WAVScope->Invalidate();
 }
 
@@ -168,11 +170,11 @@ void TWrapperSmpSheetFrame::UpdateFromSample() {
   WAVScope->Invalidate();
 }
 
-/// Shows the mode that "Auto" stands for with this sample.
+/// Shows the mode that "Auto" stands for with the part of the sample that is used.
 void TWrapperSmpSheetFrame::UpdateAutoStretchLabel() {
-  const TChannelSample& sample = *Channel();
+  TChannelSample& sample = *Channel();
   AutoStretchModeLabel->SetVisible(sample.SaveToRecord().StretchMode == smAuto);
-  const int line = StretchModeSelect->ValueToIndex(LineOfMode(EffectiveStretchMode(sample.Source(), smAuto)));
+  const int line = StretchModeSelect->ValueToIndex(LineOfMode(EffectiveStretchMode(sample.Output(), smAuto)));
   if (line < StretchModeSelect->Items.Count()) AutoStretchModeLabel->SetCaption(StretchModeSelect->Items[line]);
 }
 
@@ -186,8 +188,16 @@ void TWrapperSmpSheetFrame::UpdateFileLabel() {
 }
 
 void TWrapperSmpSheetFrame::ShowValue(TObject* sender) {
-  auto* const wheel = static_cast<TVectorWheel*>(sender);
-  callback_->ShowHint(GetLongHint(wheel->Hint()) + u": " + ValueText(*wheel), false);
+  callback_->ShowHint(HintText(*static_cast<TVectorWheel*>(sender)), false);
+}
+
+/// Called repeatedly while the mouse is over a wheel.
+void TWrapperSmpSheetFrame::WheelHovered(TObject* sender) {
+  if (callback_) Application->SetHint(HintText(*static_cast<TVectorWheel*>(sender)));
+}
+
+String TWrapperSmpSheetFrame::HintText(const TVectorWheel& wheel) const {
+  return GetLongHint(wheel.Hint()) + u": " + ValueText(wheel);
 }
 
 String TWrapperSmpSheetFrame::ValueText(const TVectorWheel& wheel) const {

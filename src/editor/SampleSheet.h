@@ -83,6 +83,8 @@ class TWrapperSmpSheetFrame : public TWPFrame {
   void Change(const TSave_ChannelSampleParams& params, bool continuous);
   void ApplyPending();
   void ShowValue(TObject* wheel);
+  void WheelHovered(TObject* wheel);
+  String HintText(const TVectorWheel& wheel) const;
   String ValueText(const TVectorWheel& wheel) const;
   String StretchTimeText(int value) const;
   void UpdateFileLabel();

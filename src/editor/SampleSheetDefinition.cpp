@@ -106,10 +106,11 @@ void TWrapperSmpSheetFrame::Form(FormReader& f) {
   sheet->AddFileBox(f);
   sheet->AddStretching(f);
   sheet->AddEffects(f);
+  constexpr TCursor waveformCursor = 206;
   sheet->WAVScope = &f.Add<THQWAVScope>(u"WAVScope", [&](THQWAVScope& scope) {
     scope.SetBounds(7, 171, 544, 127);
     scope.SetAnchors(akLeft | akTop | akRight | akBottom);
-    scope.SetCursor(crHandPoint);
+    scope.SetCursor(waveformCursor);
     scope.SetHint(u"|^dWaveform");
     scope.ThemeID = u"forms.pluginform.smpsheet.wavscope";
     scope.BackColor = ScopeColor;
@@ -237,10 +238,17 @@ void TWrapperSmpSheetFrame::AddStretching(FormReader& f) {
     AddLabel(f, u"TSPitchLabel", 26, 77, u"PITCH");
     AddLabel(f, u"QuickLabel10", 68, 77, u"MUL");
     AddLabel(f, u"QuickLabel11", 110, 77, u"TIME");
+    f.Add<TQuickLabel>(u"StretchModeLabel", [](TQuickLabel& label) {
+      label.SetBounds(140, 25, 118, 15);
+      label.SetOptions(loTransparent | loNoClicks);
+      UseFont(label, "P_NormalBold", TextColor);
+      label.SetCaption(u"Mode");
+    });
     StretchModeSelect = &f.Add<TQuickCombo>(u"StretchModeSelect", [&](TQuickCombo& combo) {
       combo.SetBounds(140, 42, 118, 23);
       combo.SetStyle(FS_SoberCombo);
       combo.SetOptions(tbDownArrow | tbTransparent | tbBorder);
+      SetAllCorners(combo.Corners, BC_Rounded_Light);
       combo.SetParentColor(false);
       combo.SetColor(ComboColor);
       UseFont(combo, "P_NormalBold", ComboText);
@@ -389,6 +397,7 @@ TVectorWheel* TWrapperSmpSheetFrame::AddWheel(FormReader& f, StringView name, TR
     wheel.SetCapColor(0x4D4740);
     wheel.SetCapPressedColor(0x58514A);
     wheel.GearSize = 0.85f;
+    wheel.StartAngle = wheel.EndAngle = TKnobAngles(0).Start;
     wheel.SetRulerSteps(0, 0);
     wheel.FXWhen = FX_OnOver;
     wheel.SetRange(min, max);
@@ -399,6 +408,7 @@ TVectorWheel* TWrapperSmpSheetFrame::AddWheel(FormReader& f, StringView name, TR
     wheel.ValueTextHook = SampleText;
     wheel.OnChange = On<&TWrapperSmpSheetFrame::WheelChanged>(this);
     wheel.OnRelease = On<&TWrapperSmpSheetFrame::WheelReleased>(this);
+    wheel.OnHint = On<&TWrapperSmpSheetFrame::WheelHovered>(this);
   });
 }
 

@@ -29,7 +29,7 @@ void ReportUnreadable(StringView fileName) {
 
 void TDIB::LoadFromFile(StringView fileName) {
   if (!FileExistsNotDir(fileName)) std::printf("****File missing: %s\n", ToUtf8(fileName).c_str());
-  if (EndsWithText(fileName, u".bmp")) {
+  if (EndsWithText(fileName, u".bmp") || EndsWithText(fileName, u".dib")) {
     Super::LoadFromFile(fileName);
   } else if (EndsWithText(fileName, u".png")) {
     LoadPNGFile(fileName);

@@ -8,6 +8,7 @@
 
 #include "audio/ChannelSampleText.h"
 #include "audio/Samples.h"
+#include "audio/TimeStretch.h"
 #include "audio/Tones.h"
 #include "audio/WAVWriter.h"
 #include "bindings/SignalLibrary.h"
@@ -208,6 +209,17 @@ TEST_F(ChannelSample, StretchesToTheProjectTempo) {
   EXPECT_TRUE(StretchSample(sample, params, Sample));
   EXPECT_EQ(sample.Length(), 22050);
   EXPECT_NEAR(Measure(ValuesOf(sample), 0.02, 2000).Level, 1, 0.05);
+}
+
+TEST_F(ChannelSample, KeepsTheEndsOfSlicesInLongClips) {
+  // 1000 bars in 16000 frames. The stretch time is exactly the length of the clip, so nothing changes.
+  Sample.PPQ = 4;
+  Sample.TicksPerStep = 1;
+  Sample.TicksPerBar = 16;
+  TWAVSample clip = Floats(1, Tone(0.001, 16000));
+  for (int i = 0; i < 2; ++i) clip.AddRegion(u"", 8000 * i, Marker);
+  EXPECT_THAT(Process(clip, {.StretchTime = 16000 * 48, .StretchMode = smAuto}),
+              Pointwise(testing::FloatNear(0.01f), Process(clip)));
 }
 
 TEST_F(ChannelSample, EstimatesTheTempoFromWholeBars) {

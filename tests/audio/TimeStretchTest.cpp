@@ -180,6 +180,7 @@ TEST_F(TimeStretch, PlacesSlicesOnTheirBeats) {
   EXPECT_NEAR(static_cast<double>(FindHit(sample, 3 * Beat + 8000)), 4 * Beat, 60);
   EXPECT_EQ(sample.Regions[0].Start, 3 * Beat);
   EXPECT_EQ(sample.Regions[1].Start, 4 * Beat);
+  EXPECT_TRUE(sample.Regions[1].IsMarker()) << "its old end is no longer true";
   EXPECT_GT(sample.GetPeakLevel(4 * Beat + 200, 4 * Beat + 1000), 0.3) << "a region's end cuts nothing off";
 }
 

@@ -224,12 +224,14 @@ TEST_F(WAVFile, CopiesToTheClipboardThroughAFile) {
 }
 
 TEST_F(WAVFile, ReadsWhatItWrites) {
-  const TWAVSample sample = WithInfo();
+  TWAVSample sample = WithInfo();
+  sample.LoopMode = lmAlternating;
   ASSERT_EQ(Load(Write(sample, 0, 999)), lrLoaded);
   EXPECT_EQ(ValuesOf<std::int16_t>(Sample), ValuesOf<std::int16_t>(sample));
   EXPECT_EQ(Sample.Name, sample.Name);
   EXPECT_EQ(Sample.Comment, sample.Comment);
   EXPECT_EQ(Shown(Sample.Loop), Shown(sample.Loop));
+  EXPECT_EQ(Sample.LoopMode, lmAlternating);
   ASSERT_EQ(Sample.Regions.size(), 3u);
   for (std::size_t i = 0; i < 3; ++i) EXPECT_EQ(Shown(Sample.Regions[i]), Shown(sample.Regions[i]));
   EXPECT_NEAR(Sample.FineTune, 30, 1e-6);

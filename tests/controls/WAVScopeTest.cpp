@@ -175,6 +175,26 @@ TEST_F(WaveformScope, TheSpectrogramShowsTheFrequencyOfATone) {
   }
 }
 
+TEST_F(WaveformScope, ShortTransformsLocateAClick) {
+  TWAVSample click(1, sfFloat, 40'000);
+  click.SetValue(20'000, 0, 1);
+  scope_->Spectrogram = std::make_unique<TSpectrogram>();
+  const auto width = [&](int size, int minSize) {
+    scope_->Spectrogram->SetFFTSize(size, minSize);
+    const Owned<TDIB> image = Draw(click);
+    EXPECT_NE(image->GetPixel(100, 10), Black);
+    int columns = 0;
+    for (int x = 0; x < 200; ++x) columns += image->GetPixel(x, 10) != Black;
+    return columns;
+  };
+  const int narrow = width(128, 0);
+  EXPECT_GT(width(2048, 0), 2 * narrow);
+  EXPECT_EQ(width(2048, 128), narrow);
+  const std::vector<TPixel> oneThread = Pixels(Draw(click));
+  scope_->Spectrogram->SetThreaded(true);
+  EXPECT_EQ(Pixels(Draw(click)), oneThread);
+}
+
 using ScopePictures = ControlPictures;
 
 TEST_P(ScopePictures, Scopes) {

@@ -141,6 +141,18 @@ TEST_P(SampleSheet, ShowsAndChangesTheSettings) {
   EXPECT_TRUE(module_.Sample.IsEmpty());
 }
 
+TEST_P(SampleSheet, ShowsTheValueUnderTheMouse) {
+  sheet_->AttachCallback(&module_);
+  for (const auto& [name, value, hint] : {std::tuple(u"FXAttackWheel", 512, u"Quick fade in: 50%"),
+                                          {u"PitchShiftWheel", 1, u"Pitch shift: +1 cent"},
+                                          {u"StretchMulWheel", 0, u"Time stretch (multiplicator): 100.00%"}}) {
+    auto* const wheel = Find<TVectorWheel>(name);
+    wheel->SetValue(value);
+    wheel->OnHint(wheel);
+    EXPECT_EQ(Application->Hint(), hint);
+  }
+}
+
 TEST_P(SampleSheet, AnnouncesADragOnce) {
   sheet_->AttachCallback(&module_);
   auto* const wheel = Find<TVectorWheel>(u"FXAttackWheel");
@@ -199,6 +211,17 @@ TEST_P(SampleSheet, Stretches) {
   EXPECT_EQ(+Params().StretchMode, smAuto) << "resampling cannot change only the pitch";
   EXPECT_TRUE(sheet_->AutoStretchModeLabel->Visible());
   EXPECT_EQ(sheet_->AutoStretchModeLabel->Caption(), u"e3 generic");
+
+  TWAVSample halves(1, sfInt16, 44100);
+  for (const int start : {0, 22050}) halves.AddRegion(u"", start, TWAVRegion::Marker);
+  SaveWAVToFile(halves, folder_.File(u"Halves.wav"), 0, halves.Length() - 1);
+  ASSERT_TRUE(module_.Sample.LoadSample(folder_.File(u"Halves.wav")));
+  sheet_->UpdateFromSample();
+  EXPECT_EQ(sheet_->AutoStretchModeLabel->Caption(), u"Slice stretch");
+  Turn(u"SmpEndWheel", 4096);
+  EXPECT_EQ(sheet_->AutoStretchModeLabel->Caption(), u"e3 generic") << "only one slice is left";
+  Turn(u"SmpEndWheel", 16384);
+  ASSERT_TRUE(module_.Sample.LoadSample(folder_.File(u"Drum loop.wav")));
 
   sheet_->StretchTimeWheel->ChangeValue(bar + 5 * 48, true);
   EXPECT_EQ(module_.Hint, u"Time stretch (time): 1:05:00  Clip tempo is 158 BPM");

@@ -72,11 +72,13 @@ TEST_F(ImageFile, ReadsBmpRowsFromTheBottomAndWritesThemFromTheTop) {
   Load(u"a.bmp", Bmp(3, 2, 24, 0, bottom + top));
   EXPECT_EQ(Color(0, 0), 4u);
   EXPECT_EQ(Color(2, 1), 3u);
-  image_->SaveToFile(folder_.File(u"b.bmp"));
-  Owned<TDIB> again(New<TDIB>());
-  again->LoadFromFile(folder_.File(u"b.bmp"));
-  EXPECT_EQ(again->GetPixel(0, 0), 4u);
-  EXPECT_EQ(again->GetPixel(2, 1), 3u);
+  for (const StringView name : {u"b.bmp", u"b.dib"}) {
+    image_->SaveToFile(folder_.File(name));
+    Owned<TDIB> again(New<TDIB>());
+    again->LoadFromFile(folder_.File(name));
+    EXPECT_EQ(again->GetPixel(0, 0), 4u);
+    EXPECT_EQ(again->GetPixel(2, 1), 3u);
+  }
 }
 
 TEST_F(ImageFile, SavesAndConvertsPixelsOfTheCaller) {
