@@ -368,6 +368,28 @@ TEST_F(EditorForm, AddsModulesForDroppedStateFiles) {
   EXPECT_FALSE(main_->Added[3].CaptionFromFileName) << "a copy of a plug-in";
 }
 
+TEST_F(EditorForm, ConnectsNothingIfAltIsHeldDuringADrop) {
+  AddFile("Delay.ovs");
+  const TBridgeList files(NewBridgeArray(1, true));
+  files->Items()[0] = NewBridgeString(folder_.File(u"Delay.ovs"));
+  BridgeDragData data;
+  data.Files = files.get();
+  for (const std::uint64_t keys : {std::uint64_t{0}, MouseFlag::Option}) {
+    Mouse(Form, MouseAction::Move, 300, 200, 0, keys);
+    BridgeDrag drop;
+    drop.Phase = DragPhase::Over;
+    drop.X = 300;
+    drop.Y = 200;
+    drop.Action = BridgeDrag::Dropped;
+    drop.Allowed = DropEffect::Copy;
+    drop.Data = &data;
+    Cocoa.QNSendDrag(Form->NativeWindow(), &drop);
+  }
+  ASSERT_EQ(main_->Added.size(), 2u);
+  EXPECT_FALSE(main_->Added[0].NoAutoConnect);
+  EXPECT_TRUE(main_->Added[1].NoAutoConnect);
+}
+
 TEST_F(EditorForm, SavesPresetFilesAndLoadsThemWhenDropped) {
   UseBuiltWrapper();
   const TPluginRecord record = MakePluginRecord(0, u"Probe", ToUtf16(TestPluginsDir() + "/Vst2Probe.so"));
