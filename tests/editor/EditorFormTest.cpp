@@ -36,7 +36,7 @@ class FakeMain final : public TEditorOwner {
   std::vector<TPluginLoadParams> Added;
   std::vector<std::int64_t> Requests;
   bool Refuses = false;
-  String DragPath;
+  String DragPath, Hint, HintDuringDrag;
 
   TModularMap& GetMap() override { return Graph.Map; }
   TPathManagerWrapper& GetPathManager() override { return paths_; }
@@ -47,7 +47,12 @@ class FakeMain final : public TEditorOwner {
     return AddressOf((value ? GeneratorsFolder : EffectsFolder).c_str());
   }
   bool ShowRenameDialog(int, int, StringView, String&) override { return false; }
-  void ShowHint(StringView, StringView) override {}
+  void ShowHint(StringView text, StringView) override { Hint = text; }
+  void ShowApplicationHint(TObject*) { Hint = Application->Hint(); }
+  void DragOverPort(TObject*, std::int32_t, bool&) {
+    Application->SetHint(u"In 1");
+    HintDuringDrag = Hint;
+  }
   String DragFolder() const override { return DragPath; }
   bool IsHostActive() const override { return true; }
   bool IsEditorHidden() const override { return false; }
@@ -388,6 +393,19 @@ TEST_F(EditorForm, ConnectsNothingIfAltIsHeldDuringADrop) {
   ASSERT_EQ(main_->Added.size(), 2u);
   EXPECT_FALSE(main_->Added[0].NoAutoConnect);
   EXPECT_TRUE(main_->Added[1].NoAutoConnect);
+}
+
+TEST_F(EditorForm, NamesThePresetThatIsDragged) {
+  TModularPlugin* const gain = AddHostedModule(main_->Graph.Map, owner_, {.Info = TestPluginRecord("Gain")});
+  main_->DragPath = folder_.File(u"");
+  Application->OnHint = On<&FakeMain::ShowApplicationHint>(main_.get());
+  form_->DropFileSource->OnFeedback = On<&FakeMain::DragOverPort>(main_.get());
+  Cocoa.QNPrepareDrag(DropEffect::Move);
+  form_->SaveModulePreset(*gain, form_->RootPopup);
+  EXPECT_EQ(main_->HintDuringDrag, u"Dragging Gain.ovs");
+  EXPECT_EQ(main_->Hint, u"In 1");
+  Application->OnHint = nullptr;
+  main_->Graph.Map.RemoveModule(gain);
 }
 
 TEST_F(EditorForm, SavesPresetFilesAndLoadsThemWhenDropped) {
