@@ -327,6 +327,7 @@ TEST_F(EditorForm, MenusShowTheCurrentSettings) {
 
 TEST_F(EditorForm, ShowsACrashUntilTheMessageIsClicked) {
   TModularPlugin* const plugin = AddHostedModule(main_->Graph.Map, owner_, {.Info = TestPluginRecord("Faulty")});
+  plugin->SetCaption(u"Drum & Bass");
   main_->Graph.HostIn().ConnectTo(plugin->ActiveInputs[0]);
   EXPECT_FALSE(form_->ProblemBtn->Visible());
   ::setenv("MESHLO_TEST_FAULT", "render:throw", 1);
@@ -334,7 +335,7 @@ TEST_F(EditorForm, ShowsACrashUntilTheMessageIsClicked) {
   ::unsetenv("MESHLO_TEST_FAULT");
   Settle();
   EXPECT_TRUE(form_->ProblemBtn->Visible());
-  EXPECT_TRUE(form_->ProblemBtn->Caption().starts_with(plugin->Caption));
+  EXPECT_TRUE(StripHotkeys(form_->ProblemBtn->Caption()).starts_with(plugin->Caption));
   EXPECT_TRUE(form_->Scene->FindBox(plugin)->IsSilent());
   form_->ProblemBtn->Click();
   form_->Scene->FindBox(plugin)->UpdateThumbnail();
