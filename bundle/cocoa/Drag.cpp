@@ -147,6 +147,7 @@ bool OfferToEditor(Window& surface, const QDropEvent& drop, bool dropped) {
 }
 
 void HandleDrop(Window& surface, QDropEvent& drop, bool dropped) {
+  NoteModifiers(drop.modifiers());
   const OwnedDragData data = ReadData(*drop.mimeData());
   BridgeDrag event;
   event.Phase = DragPhase::Over;

@@ -157,11 +157,6 @@ bool SendMouse(Window& surface, BridgeMouse mouse, const QPoint& position) {
   return window->Send(WindowEvent::Mouse, &mouse) != 0;
 }
 
-void NoteModifiers(Qt::KeyboardModifiers modifiers) {
-  State().Modifiers = FlagsOf(modifiers);
-  State().HasInput = true;
-}
-
 /// Forgets buttons that are no longer held. Their release may have gone elsewhere, for example to a dialog that opened
 /// during the press.
 void ForgetReleased(Qt::MouseButtons held) {
@@ -395,6 +390,11 @@ bool HandleInput(Window& surface, QEvent& event) {
     default:
       return false;
   }
+}
+
+void NoteModifiers(Qt::KeyboardModifiers modifiers) {
+  State().Modifiers = FlagsOf(modifiers);
+  State().HasInput = true;
 }
 
 bool ComposesCharacters(Window& surface) { return !ReceivesKeys(surface) || !Editor::ListensToKeys(surface); }

@@ -13,6 +13,8 @@ bool HandleInput(Window& surface, QEvent& event);
 /// Returns whether input methods compose characters for this window. They do not while it contains a plug-in's editor
 /// that listens to keys: the plug-in receives each key and composes characters itself.
 bool ComposesCharacters(Window& surface);
+/// Updates what QNCurrentEventFlags returns. HandleInput does this for its own events.
+void NoteModifiers(Qt::KeyboardModifiers modifiers);
 /// Returns the window in which the mouse button that is still held was pressed, or nullptr.
 Window* PressedWindow();
 /// Returns whether the last mouse event came from a finger on a touch screen.

@@ -277,7 +277,7 @@ void TSynthEditorForm::MinimapChanged(TObject*) {
 }
 
 void TSynthEditorForm::ShowProblem(TModuleVisualObject& box) {
-  ProblemBtn->SetCaption(box.GetHint());
+  ProblemBtn->SetCaption(EscapeHotkeys(box.GetHint()));
   ProblemBtn->SetVisible(true);
 }
 

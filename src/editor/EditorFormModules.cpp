@@ -6,10 +6,12 @@
 #include "hosting/StateFile.h"
 #include "modules/ModularPlugin.h"
 #include "platform/Files.h"
+#include "runtime/Scope.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
 #include "vantic/PathManagerWrapper.h"
 #include "vantic/VanticPlug.h"
+#include "window/Application.h"
 
 // The editor's commands for modules, for their presets, and for dropped files.
 
@@ -111,7 +113,12 @@ void TSynthEditorForm::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu*
     presetDrag_ = {&module, MakeUniqueFileName(main_->DragFolder() + name + String(StateFileExtension))};
     DropFileSource->Files = {presetDrag_.FileName};
     main_->ShowHint(TranslateText(u"Dragging ") + ExtractFileName(presetDrag_.FileName));
-    DragFromPopupMenu(*menu, *DropFileSource);
+    {
+      // Controls under the pointer would replace the hint with their own.
+      const During muted(Application->OnHint, TNotifyEvent());
+      DragFromPopupMenu(*menu, *DropFileSource);
+    }
+    Application->OnHint(Application);
     presetDrag_ = {};
     return;
   }

@@ -42,6 +42,7 @@ void TMinimap::Create(TPanZoomScene& scene) {
   QuickCanvas().DispMetrics = &scene.DispMetrics();
   const int size = DispMetrics().ScaleFloor(BaseSize(sizeMode_));
   SetBounds(0, 0, size, size);
+  OnMouseEnter = OnMouseLeave = On<&TMinimap::HoverChanged>(this);
 }
 
 void TMinimap::Resize() {
@@ -84,16 +85,18 @@ TRect TMinimap::ParkingArea() const {
           view.Bottom - scene_->ScrollerSize(HorizontalAxis)};
 }
 
-TMinimapCorner TMinimap::NearestCorner() const {
-  const TRect area = ParkingArea();
-  return CornerAt(Left() + Width() / 2 > area.Left + area.Width() / 2,
-                  Top() + Height() / 2 > area.Top + area.Height() / 2);
+TMinimapCorner TMinimap::AnchoredCorner() const {
+  return CornerAt((Anchors() & akRight) != 0, (Anchors() & akBottom) != 0);
 }
 
 void TMinimap::Place(int left, int top) {
   const TRect area = ParkingArea();
-  SetBounds(std::min(std::max(left, area.Left), area.Right - Width()),
-            std::min(std::max(top, area.Top), area.Bottom - Height()), Width(), Height());
+  left = std::min(std::max(left, area.Left), area.Right - Width());
+  top = std::min(std::max(top, area.Top), area.Bottom - Height());
+  const bool right = left + Width() / 2 > area.Left + area.Width() / 2;
+  const bool bottom = top + Height() / 2 > area.Top + area.Height() / 2;
+  SetAnchors((right ? akRight : akLeft) | (bottom ? akBottom : akTop));  // first, because this can move the minimap
+  SetBounds(left, top, Width(), Height());
 }
 
 void TMinimap::PlaceInCorner(TMinimapCorner corner) {
@@ -139,7 +142,7 @@ void TMinimap::UpdateLayout() {
   if (corner_ != TMinimapCorner::Free) {
     PlaceInCorner(corner_);
   } else if (Intersection(bounds, area) != bounds) {
-    SetCorner(NearestCorner());
+    SetCorner(AnchoredCorner());
   }
   Invalidate();
 }
@@ -208,8 +211,7 @@ void TMinimap::DragSize(int dx, int dy) {
   wanted = Intersection(wanted, area);
   sizeMode_ = TMinimapSize::ByHand;
   SetSize(wanted.Width(), wanted.Height());
-  SetBounds(right ? before.Left : before.Right - Width(), bottom ? before.Top : before.Bottom - Height(), Width(),
-            Height());
+  Place(right ? before.Left : before.Right - Width(), bottom ? before.Top : before.Bottom - Height());
 }
 
 /// Scrolls the scene so that the frame of the view stays under the pointer.
@@ -230,7 +232,7 @@ TPoint TMinimap::DraggedPoint() const {
 
 void TMinimap::SnapToCorner() {
   constexpr double near = 12;
-  const TMinimapCorner corner = NearestCorner();
+  const TMinimapCorner corner = AnchoredCorner();
   const TRect area = ParkingArea();
   const int dx = IsRight(corner) ? area.Right - Left() - Width() : Left() - area.Left;
   const int dy = IsBottom(corner) ? area.Bottom - Top() - Height() : Top() - area.Top;

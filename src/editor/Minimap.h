@@ -68,13 +68,15 @@ class TMinimap : public TVectorPanel {
   TRect ToMinimap(const TRectF& sceneRect) const;
   TMinimapCorner HandleAt(TPoint point) const;
   TDrag DragAt(TPoint point) const;
-  TMinimapCorner NearestCorner() const;
+  TMinimapCorner AnchoredCorner() const;
   void PlaceInCorner(TMinimapCorner corner);
+  /// Moves the minimap, as far as it fits, and anchors it to the nearest edges.
   void Place(int left, int top);
   void SetSize(int width, int height);
   void DragSize(int dx, int dy);
   void DragView();
   void SnapToCorner();
+  void HoverChanged(TObject*) { Invalidate(); }
   /// Returns a corner of what is being dragged, in coordinates of the scene's parent.
   TPoint DraggedPoint() const;
 

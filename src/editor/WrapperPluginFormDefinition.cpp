@@ -90,6 +90,11 @@ void TWrapperPluginForm::Form(FormReader& f) {
       selector.SetAlign(alLeft);
       selector.ThemeID = u"forms.pluginform.toppanel.sheetselect";
       selector.SetOptions(tsStayDown);
+      selector.SetBtnStyle(FS_PanelTab);
+      selector.SetBtnColor(TopColor);
+      selector.SetBtnPressedColor(PageColor);
+      selector.SetTextPressedColor(Green);
+      selector.SetTextSpacing(20);
       selector.SetParentFont(false);
       selector.QuickFont()->SetName("P_CVGlyphs");
       selector.QuickFont()->SetColor(PageGlyph);

@@ -81,7 +81,7 @@ std::int32_t TDropFileTarget::Offer(TDropEvent& event, TWinControl* control, Bri
                                     std::int32_t allowed) {
   Target = control;
   const TPoint point = control->ScreenToClient(NSPointToPoint(position));
-  const TShiftState shift = KeysToShiftState(GlobalState().MouseFlags);
+  const TShiftState shift = KeyboardStateToShiftState();
   std::int32_t effect = allowed & DragTypes;
   OnGetDropEffect(this, shift, point, effect);
   effect = Files.empty() ? DropEffect::None : SingleDropEffect(effect & allowed);

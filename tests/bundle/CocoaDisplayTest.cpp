@@ -472,6 +472,28 @@ TEST_F(CocoaDisplay, FileDialogsIgnoreTheCurrentFolderAndThoseOfOtherDialogs) {
   Cocoa.QNObjectDispose(timer);
 }
 
+TEST_F(CocoaDisplay, KnowsTheKeysThatAreHeldWhileAnotherProgramDropsFiles) {
+  TestWindow window(app_, {100, 100, 300, 200});
+  ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
+  EventLog drags(window.Root);
+  std::uint64_t held = 0;
+  drags.Then = [&](TEventData& event) {
+    if (event.Kind != ViewEvent::DragAndDrop) return;
+    auto& drag = event.As<BridgeDrag>();
+    drag.Effect = DropEffect::Copy;
+    if (drag.Action == BridgeDrag::Dropped) Cocoa.QNCurrentEventFlags(&held);
+  };
+  window.Show();
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(200, 150) == 0xFF0000; }));
+  OpenForeignDialog(400, 100, 900, 700);
+  FocusWindowAt(410, 110);
+  constexpr int Alt = 56;
+  HoldKey(Alt, true);
+  const std::jthread drag = DropFile("file:///tmp/a.wav", 200, 150);
+  EXPECT_TRUE(RunUntil([&] { return (held & EventFlag::Option) != 0; }));
+  HoldKey(Alt, false);
+}
+
 TEST_F(CocoaDisplay, PassesUnclaimedFilesToTheForeignWindow) {
   TestWindow window(app_, {100, 100, 300, 200});
   window.Show();

@@ -36,7 +36,7 @@ class FakeMain final : public TEditorOwner {
   std::vector<TPluginLoadParams> Added;
   std::vector<std::int64_t> Requests;
   bool Refuses = false;
-  String DragPath;
+  String DragPath, Hint, HintDuringDrag;
 
   TModularMap& GetMap() override { return Graph.Map; }
   TPathManagerWrapper& GetPathManager() override { return paths_; }
@@ -47,7 +47,12 @@ class FakeMain final : public TEditorOwner {
     return AddressOf((value ? GeneratorsFolder : EffectsFolder).c_str());
   }
   bool ShowRenameDialog(int, int, StringView, String&) override { return false; }
-  void ShowHint(StringView, StringView) override {}
+  void ShowHint(StringView text, StringView) override { Hint = text; }
+  void ShowApplicationHint(TObject*) { Hint = Application->Hint(); }
+  void DragOverPort(TObject*, std::int32_t, bool&) {
+    Application->SetHint(u"In 1");
+    HintDuringDrag = Hint;
+  }
   String DragFolder() const override { return DragPath; }
   bool IsHostActive() const override { return true; }
   bool IsEditorHidden() const override { return false; }
@@ -322,6 +327,7 @@ TEST_F(EditorForm, MenusShowTheCurrentSettings) {
 
 TEST_F(EditorForm, ShowsACrashUntilTheMessageIsClicked) {
   TModularPlugin* const plugin = AddHostedModule(main_->Graph.Map, owner_, {.Info = TestPluginRecord("Faulty")});
+  plugin->SetCaption(u"Drum & Bass");
   main_->Graph.HostIn().ConnectTo(plugin->ActiveInputs[0]);
   EXPECT_FALSE(form_->ProblemBtn->Visible());
   ::setenv("MESHLO_TEST_FAULT", "render:throw", 1);
@@ -329,7 +335,7 @@ TEST_F(EditorForm, ShowsACrashUntilTheMessageIsClicked) {
   ::unsetenv("MESHLO_TEST_FAULT");
   Settle();
   EXPECT_TRUE(form_->ProblemBtn->Visible());
-  EXPECT_TRUE(form_->ProblemBtn->Caption().starts_with(plugin->Caption));
+  EXPECT_TRUE(StripHotkeys(form_->ProblemBtn->Caption()).starts_with(plugin->Caption));
   EXPECT_TRUE(form_->Scene->FindBox(plugin)->IsSilent());
   form_->ProblemBtn->Click();
   form_->Scene->FindBox(plugin)->UpdateThumbnail();
@@ -366,6 +372,41 @@ TEST_F(EditorForm, AddsModulesForDroppedStateFiles) {
   EXPECT_EQ(main_->Added[0].ConnectPortA, nullptr);
   EXPECT_TRUE(main_->Added[2].CaptionFromFileName) << "a file of the user in the same folder";
   EXPECT_FALSE(main_->Added[3].CaptionFromFileName) << "a copy of a plug-in";
+}
+
+TEST_F(EditorForm, ConnectsNothingIfAltIsHeldDuringADrop) {
+  AddFile("Delay.ovs");
+  const TBridgeList files(NewBridgeArray(1, true));
+  files->Items()[0] = NewBridgeString(folder_.File(u"Delay.ovs"));
+  BridgeDragData data;
+  data.Files = files.get();
+  for (const std::uint64_t keys : {std::uint64_t{0}, MouseFlag::Option}) {
+    Mouse(Form, MouseAction::Move, 300, 200, 0, keys);
+    BridgeDrag drop;
+    drop.Phase = DragPhase::Over;
+    drop.X = 300;
+    drop.Y = 200;
+    drop.Action = BridgeDrag::Dropped;
+    drop.Allowed = DropEffect::Copy;
+    drop.Data = &data;
+    Cocoa.QNSendDrag(Form->NativeWindow(), &drop);
+  }
+  ASSERT_EQ(main_->Added.size(), 2u);
+  EXPECT_FALSE(main_->Added[0].NoAutoConnect);
+  EXPECT_TRUE(main_->Added[1].NoAutoConnect);
+}
+
+TEST_F(EditorForm, NamesThePresetThatIsDragged) {
+  TModularPlugin* const gain = AddHostedModule(main_->Graph.Map, owner_, {.Info = TestPluginRecord("Gain")});
+  main_->DragPath = folder_.File(u"");
+  Application->OnHint = On<&FakeMain::ShowApplicationHint>(main_.get());
+  form_->DropFileSource->OnFeedback = On<&FakeMain::DragOverPort>(main_.get());
+  Cocoa.QNPrepareDrag(DropEffect::Move);
+  form_->SaveModulePreset(*gain, form_->RootPopup);
+  EXPECT_EQ(main_->HintDuringDrag, u"Dragging Gain.ovs");
+  EXPECT_EQ(main_->Hint, u"In 1");
+  Application->OnHint = nullptr;
+  main_->Graph.Map.RemoveModule(gain);
 }
 
 TEST_F(EditorForm, SavesPresetFilesAndLoadsThemWhenDropped) {

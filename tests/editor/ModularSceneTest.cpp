@@ -148,6 +148,16 @@ TEST_F(GraphScene, LongNamesDoNotMoveModules) {
   EXPECT_GT(scene_->FindBox(&echo)->ControlRect().Width(), 200) << "the whole name is visible, even at the left edge";
 }
 
+TEST_F(GraphScene, MarksPluginsInDebugMode) {
+  struct DebugModule : TestModule {
+    using TestModule::TestModule;
+    bool IsDebugMode() const override { return true; }
+  };
+  const auto width = [this](TModularModule* module) { return scene_->FindBox(module)->ControlRect().Width(); };
+  TestModule& normal = AddModule(u"Organ !DEBUG!", 200, 100);
+  EXPECT_EQ(width(graph_->Map.AddModule(std::make_unique<DebugModule>(&graph_->Map, u"Organ"))), width(&normal));
+}
+
 TEST_F(GraphScene, NewModulesDoNotOverlap) {
   std::vector<TPoint> places;
   for (int i = 0; i < 8; ++i) {

@@ -320,6 +320,19 @@ TEST_F(PluginWindow, ShowsPresetNamesUnchanged) {
   EXPECT_EQ(StripHotkeys(form.PresetSelect->Caption()), u"Pads & Strings");
 }
 
+TEST_F(PluginWindow, ShowsTheActiveTabInTheColorOfItsPage) {
+  module_.HasSample = true;
+  TWrapperPluginForm& form = Open();
+  form.SetActiveSheet(2);
+  Settle();
+  const auto image = TDIB::CreateDIB(form.Width(), form.Height());
+  PaintHostToDIB(&form, *image, 0, 0);
+  TQuickBtn& tab = *form.SheetSelect->GetTab(1);
+  const TPoint at = form.ScreenToClient(tab.ClientToScreen({tab.Width() / 2, 0}));
+  const TPixel page = SwapRedBlueOpaque(static_cast<TColor32>(form.SmpSheet->Color()));
+  for (const int y : {2, tab.Height() - 1}) EXPECT_EQ(image->GetPixel(at.X, at.Y + y), page) << y;
+}
+
 /// Writes pictures to look at.
 TEST_F(PluginWindow, FitsEveryScale) {
   std::filesystem::create_directories(BinDir() + "/pictures");

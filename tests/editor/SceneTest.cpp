@@ -276,6 +276,38 @@ TEST_F(Scenes, TheMinimapCanBeMovedWhileAllContentShows) {
   }
 }
 
+TEST_F(Scenes, TheMinimapKeepsItsDistanceToTheNearestEdges) {
+  TMinimap& map = *scene_->Minimap();
+  scene_->SetAlign(alClient);
+  const TRect docked = map.BoundsRect();
+  const struct {
+    TPoint Place, Moved;
+  } cases[] = {{{docked.Left - 20, docked.Top - 30}, {100, 60}},  //
+               {{docked.Left - 20, 40}, {100, 0}},
+               {{40, 40}, {0, 0}}};
+  for (const auto& [place, moved] : cases) {
+    map.Restore({place.X, place.Y, 0, 0}, TMinimapSize::Tiny, TMinimapCorner::Free, true);
+    const TRect before = map.BoundsRect();
+    Host->SetBounds(0, 0, 400, 260);
+    EXPECT_EQ(map.BoundsRect(), before.Moved(moved.X, moved.Y));
+    Host->SetBounds(0, 0, 300, 200);
+    EXPECT_EQ(map.BoundsRect(), before);
+    EXPECT_EQ(map.Corner(), TMinimapCorner::Free);
+  }
+}
+
+TEST_F(Scenes, TheMinimapIsDenserUnderTheMouse) {
+  TMinimap& map = *scene_->Minimap();
+  map.Command(mcTopLeft);
+  Settle();
+  Mouse(Form, MouseAction::Move, map.Left() + 10, map.Top() + 10);
+  Settle();
+  EXPECT_TRUE(ShowsNothingStale());
+  Mouse(Form, MouseAction::Move, 5, 5);
+  Settle();
+  EXPECT_TRUE(ShowsNothingStale());
+}
+
 TEST_F(Scenes, ZoomingUpdatesWhatIsUnderThePointer) {
   scene_->SetZoom(1, 1);
   const TPoint at = At(*first_);

@@ -38,7 +38,7 @@ class FakeModule final : public TPluginFormCallbackIntf {
   String Hint, DataPath;
   TChannelSample Sample;
   FakeEditor Editor;
-  bool Settings = false, ShowsSettings = false;
+  bool Settings = false, ShowsSettings = false, HasSample = false;
 
   void FormClose() override { Calls.push_back("close"); }
   void FormHide() override { Calls.push_back("hide"); }
@@ -55,7 +55,7 @@ class FakeModule final : public TPluginFormCallbackIntf {
   void ShowPluginInBrowser() override {}
   bool HasSettings() override { return Settings; }
   void SetSettingsVisible(bool visible) override { ShowsSettings = visible; }
-  bool PlaysSample() override { return false; }
+  bool PlaysSample() override { return HasSample; }
   bool IsDebugMode() override { return false; }
   std::optional<bool> GetPluginOption() override { return std::nullopt; }
   void SetPluginOption(bool) override {}

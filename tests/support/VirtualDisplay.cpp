@@ -343,11 +343,14 @@ void ClickWithMouse(int x, int y) {
 
 void TypeKey(int code, bool control) {
   constexpr int controlKey = 29;
-  const auto use = [](std::uint8_t kind, int key) { UseDevice(kind, static_cast<std::uint8_t>(key + FirstKey)); };
-  if (control) use(KeyPress, controlKey);
-  use(KeyPress, code);
-  use(KeyRelease, code);
-  if (control) use(KeyRelease, controlKey);
+  if (control) HoldKey(controlKey, true);
+  HoldKey(code, true);
+  HoldKey(code, false);
+  if (control) HoldKey(controlKey, false);
+}
+
+void HoldKey(int code, bool held) {
+  UseDevice(held ? KeyPress : KeyRelease, static_cast<std::uint8_t>(code + FirstKey));
 }
 
 void FocusWindowAt(int x, int y) {

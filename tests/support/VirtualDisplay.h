@@ -57,6 +57,8 @@ void ClickWithMouse(int x, int y);
 void PressKey(int code, bool control = false);
 /// Presses and releases a key of the keyboard. The X server chooses the window that receives the events.
 void TypeKey(int code, bool control = false);
+/// Presses a key of the keyboard, or releases it.
+void HoldKey(int code, bool held);
 /// Changes the symbol of a key, for example to "Escape", or to "dead_acute", which waits for a second key.
 void ChangeKey(int code, const char* symbol);
 /// Causes an X11 error in this process. Xlib's own error handler would exit the process.
