@@ -151,6 +151,16 @@ class ProbeEditor : public EditorTest {
   PluginRef<vst3::IComponentHandler> hostOfProbe_;
 };
 
+TEST_F(ProbeEditor, ReceivesTheKeyOfACommand) {
+  testing::TestWindow window(app_, {20, 20, 620, 420});
+  window.Show();
+  probe_->ViewWidth = 100;
+  plugin_->Editor->Open(reinterpret_cast<TViewHandle>(window.Root), 0, 0);
+  probe_->Calls.clear();
+  EXPECT_TRUE(plugin_->KeyDown({.Key = 'V', .Shift = ssCtrl, .Character = u'v'}));
+  EXPECT_THAT(probe_->Calls, ::testing::ElementsAre("key 118 166 4"));
+}
+
 TEST_F(ProbeEditor, ClosesItsMenuWithItsPlugin) {
   const vst3::ParamID level = Vst3Probe::Level;
   auto* anyView = reinterpret_cast<vst3::IPlugView*>(this);
