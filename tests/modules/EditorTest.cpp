@@ -20,6 +20,7 @@
 #include "support/HomeFolder.h"
 #include "support/ModuleOwner.h"
 #include "vst/Vst3Objects.h"
+#include "window/WindowApi.h"
 
 // Editors of installed plug-ins in real windows. Each plug-in runs inside the wrapper, as in a module.
 
@@ -353,9 +354,12 @@ TEST_F(EditorTest, ReceivesKeysAndWheelFromItsModule) {
     probe.Calls.clear();
     EXPECT_TRUE(module->ForwardKeyEvent(true, 'A', 0));
     EXPECT_TRUE(module->ForwardKeyEvent(false, 116, 0));  // F5
+    GlobalState().KeyChar = U'1';
+    EXPECT_TRUE(module->ForwardKeyEvent(true, VK_NUMPAD0 + 1, 0));
+    GlobalState().KeyChar = 0;
     module->ForwardMouseWheel(0, 0, 120, 0);
     std::erase_if(probe.Calls, [](const std::string& call) { return call.starts_with("53"); });  // idle
-    EXPECT_THAT(probe.Calls, ::testing::ElementsAre("59 97 0", "60 116 44", "50 1936999233 1466459493"));
+    EXPECT_THAT(probe.Calls, ::testing::ElementsAre("59 97 0", "60 116 44", "59 49 25", "50 1936999233 1466459493"));
 
     // The plug-in claims to use every key, and yet the host receives the shortcut for saving.
     bool saved = false;
