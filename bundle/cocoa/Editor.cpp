@@ -38,7 +38,7 @@ Editor::Editor(View& view, const QSize& size) : view_(&view), native_(new QWindo
   IgnoreX11Errors();
   view.Editors.push_back(this);
   Editors().push_back(this);
-  native_->setFlags(Qt::FramelessWindowHint);
+  native_->setFlags(Qt::FramelessWindowHint | Qt::WindowDoesNotAcceptFocus);
   FollowView();
   SetX11Background(native_->winId(), 0);
 }

@@ -101,6 +101,7 @@ std::mt19937& Chance() {
 
 }  // namespace
 
+void SeedRandomNumbers(std::uint32_t seed) { Chance().seed(seed); }
 int RandomBelow(int count) { return count > 1 ? std::uniform_int_distribution(0, count - 1)(Chance()) : 0; }
 float RandomPart() { return std::uniform_real_distribution<float>(0, 1)(Chance()); }
 

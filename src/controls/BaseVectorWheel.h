@@ -71,6 +71,8 @@ class TBaseVectorWheel : public TCustomWheel {
 /// Adds levels * luma / 256 to red, green and blue, so that dark colors change less. Negative levels darken.
 TColor32 ShiftByLuminance(TColor32 color, int levels);
 
+/// Without a seed, the numbers below are the same after each start.
+void SeedRandomNumbers(std::uint32_t seed);
 /// Return random numbers from 0 to count - 1, and from 0 to 1.
 int RandomBelow(int count);
 float RandomPart();

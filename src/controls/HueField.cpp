@@ -70,16 +70,17 @@ void THueField::Draw(TDIB& image, TPixel background, TPixel line) const {
   for (int y = 0; y < Height; ++y) {
     for (int x = 0; x < Width; ++x) {
       if (!Contains(x, y)) continue;
-      const TPickedColor color = ColorAt(x, y, 0.5f);
-      const bool safe = color.Sat >= SafeColors.MinSat && color.Sat <= 0.5f;
+      TPickedColor color = ColorAt(x, y, 0.5f);
+      const bool gray = OnlySafe && (color.Sat < SafeColors.MinSat || color.Sat > 0.5f);
+      if (gray) color = ColorAt(x, y, 0.35f);
       auto pixel = SwapRedBlueOpaque(static_cast<TColor32>(color.Color));
       if (Mode == HueCircle) {  // the circle shows hues at full brightness, and gray as white
         float r, g, b;
-        HSVToRGBFloat(r, g, b, color.Hue * 360, color.Sat, OnlySafe && !safe ? 0.7f : 1);
+        HSVToRGBFloat(r, g, b, color.Hue * 360, color.Sat, gray ? 0.7f : 1);
         const auto byte = [](float part) { return static_cast<TPixel>(part * 255); };
         pixel = 0xFF000000 | byte(r) << 16 | byte(g) << 8 | byte(b);
       }
-      image.SetPixel(x, y, OnlySafe && !safe ? GrayOf(pixel) : pixel);
+      image.SetPixel(x, y, gray ? GrayOf(pixel) : pixel);
     }
   }
   Mode == HueBox ? DrawBoxGuides(image, line) : DrawCircleGuides(image, background);

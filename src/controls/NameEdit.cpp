@@ -134,6 +134,7 @@ bool TNameEditForm::Edit(int x, int y, TRequest& request) {
   UseDefaultDispMetrics(this);
   Place(x, y);
   SetActiveControl(NameEdit);
+  NameEdit->UpdateScrollers();  // controls are not notified of a new size while their window does not exist yet
   NameEdit->SelectAll();
   const bool accepted = ShowModal() == mrOk;
   if (accepted) {
@@ -193,8 +194,9 @@ void TNameEditForm::Place(int x, int y) {
   if (x == -1) {
     const TPoint pointer = GetCursorPos();
     const int inside = DispMetrics().ScaleFloor(9);  // the pointer is then at the lower right corner
-    x = pointer.X - inner.Width() + inside;
-    y = pointer.Y - inner.Height() + inside;
+    const TRect screen = Screen->MonitorFromPoint(pointer)->BoundsRect();
+    x = std::max(pointer.X - inner.Width() + inside, screen.Left);
+    y = std::max(pointer.Y - inner.Height() + inside, screen.Top);
   } else {
     y -= NameEdit->Height() / 2 + NameEdit->Margins.Top();
   }

@@ -105,13 +105,11 @@ void TPaletteEditorForm::PaintColor(TObject* sender) {
   if (mode_ != PresetGrid) {
     TPickedColor safe = current_;
     safe.KeepInside(SafeColors);
-    if (safe.Sat != current_.Sat || safe.Lum != current_.Lum) {
-      safe.UpdateColor();
-      image.FillRectAlpha({all.Right / 2, inner.Top, inner.Right, inner.Bottom}, PixelOf(safe.Color));
-    }
+    safe.UpdateColor();
+    image.FillRectAlpha({all.Right / 2, inner.Top, inner.Right, inner.Bottom}, PixelOf(safe.Color));
   }
   TRect text{inner.Left + metrics.ScaleFloor(4), inner.Top, inner.Right - metrics.ScaleFloor(4), inner.Bottom};
-  image.DrawTextRect(*ResetBtn->QuickFont(), String(NearestColorName(current_.Color)) + u"\n" + CodeOf(current_.Color),
+  image.DrawTextRect(*HueLabel->QuickFont(), String(NearestColorName(current_.Color)) + u"\n" + CodeOf(current_.Color),
                      text, TextHCenter | TextVCenter | TextWordBreak, TextOn(current_.Color, 1));
 }
 

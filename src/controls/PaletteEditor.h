@@ -7,6 +7,7 @@
 #include "controls/VectorDigiWheel.h"
 #include "toolkit/painting/QuickPaintBox.h"
 #include "toolkit/scrolling/VectorPanel.h"
+#include "toolkit/text/QuickLabel.h"
 
 namespace meshlo {
 
@@ -21,6 +22,7 @@ class TPaletteEditorForm : public TOVBaseVectorForm {
   TVectorPanel* ColorPropertiesBox = nullptr;
   TQuickPaintBox *HuePanel = nullptr, *LuminancePanel = nullptr, *PresetsPanel = nullptr;
   TQuickPaintBox *ColorPanel = nullptr, *HistoryPanel = nullptr;
+  TQuickLabel* HueLabel = nullptr;
   std::array<TVectorDigiWheel*, 6> Selectors{};  // indexed by TValue
   std::array<TQuickBtn*, 3> ModeBtns{};          // indexed by TPickerMode
   TQuickBtn *SnapBtn = nullptr, *SafeLockBtn = nullptr;

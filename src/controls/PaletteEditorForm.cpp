@@ -1,6 +1,5 @@
 #include "controls/PaletteEditor.h"
 #include "toolkit/forms/NewCaption.h"
-#include "toolkit/text/QuickLabel.h"
 #include "window/WindowApi.h"
 
 // The layout of the palette editor.
@@ -97,6 +96,7 @@ class TPaletteEditorForm::TDefinition {
         label.QuickFont()->SetName("P_NormalBold");
         label.QuickFont()->SetColor(LabelColor);
         label.SetCaption(selector.Name);
+        if (i == 0) form_->HueLabel = &label;
       });
       form_->Selectors[static_cast<std::size_t>(i)] =
           &reader_.Add<TVectorDigiWheel>(String(selector.Name) + u"Selector", [&](TVectorDigiWheel& wheel) {

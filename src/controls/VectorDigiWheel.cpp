@@ -22,10 +22,10 @@ void TVectorDigiWheel::Create(TComponent* owner) {
 }
 
 void TVectorDigiWheel::Dispatch(TMessage& message) {
-  const int key = LowWord(message.WParam), digit = key >= VK_NUMPAD0 ? key - VK_NUMPAD0 : key - '0';
-  if (message.Msg == CM_DIALOGKEY && Pressed() && digit >= 0 && digit <= 9) {
+  const auto character = static_cast<char16_t>(LowWord(message.WParam));
+  if (message.Msg == CM_DIALOGKEY && Pressed() && character >= u'0' && character <= u'9') {
     message.Result = 1;
-    return TypeDigit(static_cast<char16_t>(u'0' + digit));
+    return TypeDigit(character);
   }
   Super::Dispatch(message);
 }

@@ -150,7 +150,7 @@ void TModularPluginFormCallback::FitEditorToArea(std::int64_t topLeft, std::int6
 bool TModularPluginFormCallback::ForwardKeyEvent(bool down, int key, TShiftState shift) {
   if (!module_.plugin_ || inInputEvent_) return false;
   const During forwarding(inInputEvent_, true);
-  const TPluginKeyEvent event{static_cast<std::uint16_t>(key), shift, static_cast<char16_t>(GlobalState().KeyCode)};
+  const TPluginKeyEvent event{static_cast<std::uint16_t>(key), shift, static_cast<char16_t>(GlobalState().KeyChar)};
   return down ? module_.plugin_->KeyDown(event) : module_.plugin_->KeyUp(event);
 }
 

@@ -1,10 +1,13 @@
 #include "plugin/Units.h"
 
+#include <chrono>
+
 #include "bindings/OggLibrary.h"
 #include "bindings/REXLibrary.h"
 #include "bindings/SignalLibrary.h"
 #include "bindings/TesselLibrary.h"
 #include "bindings/VectorLibrary.h"
+#include "controls/BaseVectorWheel.h"
 #include "controls/NameEdit.h"
 #include "dsp/WaveTables.h"
 #include "editor/SynthResModule.h"
@@ -21,6 +24,11 @@
 
 namespace meshlo {
 namespace {
+
+bool StartRandomNumbers() {
+  SeedRandomNumbers(static_cast<std::uint32_t>(std::chrono::steady_clock::now().time_since_epoch().count()));
+  return true;
+}
 
 // A unit may use the units above it. Its end function undoes what its start function did. Some units have only one of
 // the two.
@@ -42,6 +50,7 @@ constexpr Unit Table[] = {
     {"window framework", StartWindowFramework, EndWindowFramework},
     {"look of controls", StartLook, EndLook},
     {"menus", [] { return InitQuickMenus(), true; }, DoneQuickMenus},
+    {"random colors", StartRandomNumbers},
     {"dialogs of controls", [] { return (ShowNameDialog = EditNameDialog) != nullptr; }},
 
     // Audio kernels and tables.

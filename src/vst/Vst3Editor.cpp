@@ -29,13 +29,12 @@ int HeightOf(const ViewRect& rect) { return rect.bottom - rect.top; }
 
 }  // namespace
 
-std::int16_t KeyToVirtualKey(std::uint16_t key, char16_t character) {
+std::int16_t KeyToVirtualKey(std::uint16_t key) {
   for (const KeyRange& range : KeyRanges) {
     if (key >= range.First && key <= range.Last) return static_cast<std::int16_t>(range.Code + key - range.First);
   }
-  character = ToUpper(character);
-  const bool isKnown = (character >= u'0' && character <= u'9') || (character >= u'A' && character <= u'Z');
-  return isKnown ? static_cast<std::int16_t>(FirstCharacterCode + character - u'0') : std::int16_t{0};
+  const bool isKnown = (key >= '0' && key <= '9') || (key >= 'A' && key <= 'Z');
+  return isKnown ? static_cast<std::int16_t>(FirstCharacterCode + key - '0') : std::int16_t{0};
 }
 
 tresult TVST3EditorFrame::resizeView(IPlugView* /*view*/, ViewRect* newSize) {
@@ -193,7 +192,7 @@ void TVST3Editor::GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step
 bool TVST3Editor::HandleKey(bool isDown, const TPluginKeyEvent& event) {
   constexpr std::uint32_t passedModifiers = ssShift | ssAlt | ssCtrl;  // same values as in VST 3
   const auto modifiers = static_cast<std::int16_t>(event.Shift & passedModifiers);
-  const std::int16_t code = KeyToVirtualKey(event.Key, event.Character);
+  const std::int16_t code = KeyToVirtualKey(event.Key);
   return CallView([&](IPlugView& view) {
            return isDown ? view.onKeyDown(event.Character, code, modifiers)
                          : view.onKeyUp(event.Character, code, modifiers);

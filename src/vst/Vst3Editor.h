@@ -80,6 +80,6 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
 };
 
 /// Converts a Windows virtual key to a VST 3 key code. Returns 0 if there is none.
-std::int16_t KeyToVirtualKey(std::uint16_t key, char16_t character);
+std::int16_t KeyToVirtualKey(std::uint16_t key);
 
 }  // namespace meshlo

@@ -29,9 +29,11 @@ VstKeyCode MakeVstKeyCode(const TPluginKeyEvent& event) {
     if (key >= range.First && key <= range.Last)
       code.virt = static_cast<std::uint8_t>(range.Virtual + key - range.First);
   }
-  // The key codes of punctuation marks differ from the typed characters, and so do those of digits with Shift.
-  const bool isLetter = key >= 'A' && key <= 'Z';
-  code.character = isLetter ? key + 32 : code.virt == 0 && event.Character >= ' ' ? event.Character : key;
+  // The key codes of punctuation marks differ from the typed characters, and so do those of digits with Shift and those
+  // of the number pad.
+  const bool isLetter = key >= 'A' && key <= 'Z', isOnNumberPad = key >= 96 && key <= 111;
+  const bool usesCharacter = isOnNumberPad || (code.virt == 0 && event.Character >= ' ');
+  code.character = isLetter ? key + 32 : usesCharacter ? event.Character : key;
   if (event.Shift & Shift) code.modifier |= MODIFIER_SHIFT;
   if (event.Shift & Alt) code.modifier |= MODIFIER_ALTERNATE;
   if (event.Shift & Control) code.modifier |= MODIFIER_CONTROL;

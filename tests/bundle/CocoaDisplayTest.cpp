@@ -323,6 +323,22 @@ TEST_F(CocoaDisplay, PassesUnusedKeysToTheForeignWindow) {
   EXPECT_EQ(CountForeignKeys(), 0);
 }
 
+TEST_F(CocoaDisplay, ReceivesKeysAfterAClickThatTheForeignWindowIgnores) {
+  constexpr int A = 30;
+  TestWindow window(app_, {100, 100, 300, 200});
+  EventLog events(window.Window);
+  window.Show();
+  const ForeignEditor editor(window);
+  ASSERT_TRUE(
+      RunUntil([&] { return ScreenPixel(120, 120) == ForeignEditor::Color && QGuiApplication::focusWindow(); }));
+  ClickWithMouse(120, 120);
+  const auto settled = std::chrono::steady_clock::now() + std::chrono::milliseconds(400);
+  RunUntil([&] { return std::chrono::steady_clock::now() > settled; });
+  UseMouse(PointerEvent::Move, 250, 150);
+  TypeKey(A);
+  EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; }));
+}
+
 TEST_F(CocoaDisplay, ReceivesEscapeAndCtrlSWhileAForeignWindowHasTheFocus) {
   constexpr int Escape = 1, A = 30, S = 31, CapsLock = 58, NumLock = 69;
   SupportUserTimeWindows();
@@ -332,6 +348,7 @@ TEST_F(CocoaDisplay, ReceivesEscapeAndCtrlSWhileAForeignWindowHasTheFocus) {
   const ForeignEditor editor(window);
   ASSERT_TRUE(RunUntil([&] { return ScreenPixel(120, 120) == ForeignEditor::Color; }));
   ClickWithMouse(120, 120);  // the foreign window receives keys only while the mouse is over it
+  FocusWindowAt(120, 120);
   EXPECT_TRUE(RunUntil([&] {
     TypeKey(A);
     return CountForeignKeys() > 0;

@@ -59,6 +59,16 @@ TEST_P(NameEditor, ChangesTheNameOnlyWhenAccepted) {
   EXPECT_EQ(name, u"Hall");
 }
 
+TEST_P(NameEditor, ShowsTheEndOfALongName) {
+  String name(80, u'n');
+  Use<TNameEditForm>(
+      [&](TNameEditForm& dialog) {
+        const TQuickEdit& edit = *dialog.NameEdit;
+        EXPECT_TRUE(RunUntil([&] { return edit.CaretRect(80).Left < edit.Width(); }));
+      },
+      [&] { EditNameDialog(200, 200, u"Rename", name); });
+}
+
 TEST_P(NameEditor, ChangesTheColorAndTheHistory) {
   String name = u"Drums";
   TColor color = 0x3796FF;

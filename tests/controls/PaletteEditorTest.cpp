@@ -112,6 +112,21 @@ TEST_P(PaletteEditor, SelectsColorsByNumberCodeAndHistory) {
   EXPECT_EQ(chosen, 0x3796FF);
 }
 
+TEST_P(PaletteEditor, ShowsTheSafeColorBesideAVividOne) {
+  Choose(0x0000FF, [&](TPaletteEditorForm& dialog) {
+    SetSwitches(dialog, false, true);
+    Press(dialog, dialog.ResetBtn);
+    const auto image = TDIB::CreateDIB(dialog.Width(), dialog.Height());
+    PaintHostToDIB(&dialog, *image, 0, 0);
+    const auto pixelAt = [&](int x) {
+      const TPoint at = dialog.ScreenToClient(dialog.ColorPanel->ClientToScreen({x, 5}));
+      return image->GetPixel(at.X, at.Y);
+    };
+    EXPECT_EQ(pixelAt(5), 0xFFFF0000);
+    EXPECT_NE(pixelAt(dialog.ColorPanel->Width() - 5), 0xFFFF0000);
+  });
+}
+
 TEST_P(PaletteEditor, StepsFromOneSnappedValueToTheNext) {
   Choose(0x4E2FFF, [&](TPaletteEditorForm& dialog) {
     SetSwitches(dialog, true, false);

@@ -406,7 +406,7 @@ TEST_F(Wheel, AcceptsDigitsWhileItIsHeld) {
   type(u"5");
   EXPECT_EQ(wheel->Value(), 7);
   Press();
-  type(u"042");
+  type(u"0a42");
   EXPECT_THAT(Changes, ElementsAre(0, 4, 42));
   Drag(0, 1);
   EXPECT_EQ(wheel->Value(), 43) << "the drag continues from the typed value";

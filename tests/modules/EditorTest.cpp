@@ -20,6 +20,7 @@
 #include "support/HomeFolder.h"
 #include "support/ModuleOwner.h"
 #include "vst/Vst3Objects.h"
+#include "window/WindowApi.h"
 
 // Editors of installed plug-ins in real windows. Each plug-in runs inside the wrapper, as in a module.
 
@@ -150,6 +151,16 @@ class ProbeEditor : public EditorTest {
   std::unique_ptr<TVanticPlugin> plugin_;
   PluginRef<vst3::IComponentHandler> hostOfProbe_;
 };
+
+TEST_F(ProbeEditor, ReceivesTheKeyOfACommand) {
+  testing::TestWindow window(app_, {20, 20, 620, 420});
+  window.Show();
+  probe_->ViewWidth = 100;
+  plugin_->Editor->Open(reinterpret_cast<TViewHandle>(window.Root), 0, 0);
+  probe_->Calls.clear();
+  EXPECT_TRUE(plugin_->KeyDown({.Key = 'V', .Shift = ssCtrl, .Character = u'v'}));
+  EXPECT_THAT(probe_->Calls, ::testing::ElementsAre("key 118 166 4"));
+}
 
 TEST_F(ProbeEditor, ClosesItsMenuWithItsPlugin) {
   const vst3::ParamID level = Vst3Probe::Level;
@@ -343,9 +354,12 @@ TEST_F(EditorTest, ReceivesKeysAndWheelFromItsModule) {
     probe.Calls.clear();
     EXPECT_TRUE(module->ForwardKeyEvent(true, 'A', 0));
     EXPECT_TRUE(module->ForwardKeyEvent(false, 116, 0));  // F5
+    GlobalState().KeyChar = U'1';
+    EXPECT_TRUE(module->ForwardKeyEvent(true, VK_NUMPAD0 + 1, 0));
+    GlobalState().KeyChar = 0;
     module->ForwardMouseWheel(0, 0, 120, 0);
     std::erase_if(probe.Calls, [](const std::string& call) { return call.starts_with("53"); });  // idle
-    EXPECT_THAT(probe.Calls, ::testing::ElementsAre("59 97 0", "60 116 44", "50 1936999233 1466459493"));
+    EXPECT_THAT(probe.Calls, ::testing::ElementsAre("59 97 0", "60 116 44", "59 49 25", "50 1936999233 1466459493"));
 
     // The plug-in claims to use every key, and yet the host receives the shortcut for saving.
     bool saved = false;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "controls/BaseVectorWheel.h"
 #include "controls/NameEdit.h"
 #include "toolkit/buttons/QuickCombo.h"
 
@@ -13,4 +14,13 @@ TEST(LibraryUnits, StartAndEndRepeatedly) {
     meshlo::EndUnits();
     EXPECT_FALSE(meshlo::UnitsRunning());
   }
+}
+
+TEST(LibraryUnits, StartWithNewRandomNumbers) {
+  meshlo::SeedRandomNumbers(1);
+  const float repeated = meshlo::RandomPart();
+  meshlo::SeedRandomNumbers(1);
+  EXPECT_TRUE(meshlo::StartUnits());
+  EXPECT_NE(meshlo::RandomPart(), repeated);
+  meshlo::EndUnits();
 }

@@ -62,6 +62,14 @@ TEST_F(Memo, ReportsItsCaretToInputMethods) {
       RunUntil([&] { return ObjectGetPropRect(memo_->Handle(), ViewProp::TextCursor) == memo_->CaretRect(2); }));
 }
 
+TEST_F(Memo, InsertsThePointOfTheNumberPad) {
+  constexpr int decimalPoint = 65;
+  Type(U"15");
+  Press(MacKey::Left);
+  PressKey(Form, decimalPoint, U'.');
+  EXPECT_EQ(memo_->Text(), u"1.5");
+}
+
 TEST_F(Memo, InsertsTypedCharacters) {
   Type(U"na\u00EFve \U0001F600!");
   EXPECT_EQ(memo_->Text(), u"na\u00EFve \U0001F600!");

@@ -56,6 +56,7 @@ TEST(KeyCodes, DependOnTheKeyThenItsCharacterThenItsPlace) {
   EXPECT_EQ(MacKeyCodeToVK(0, 'q'), 'Q') << "another layout";
   EXPECT_EQ(MacKeyCodeToVK(0, 0x444), 'A') << "a layout without Latin letters";
   EXPECT_EQ(MacKeyCodeToVK(10, 0xA7), 255);
+  EXPECT_EQ(MacKeyCodeToVK(82, '0'), VK_NUMPAD0);
   EXPECT_EQ(MacKeyCodeToScanCode(0), 30);
   EXPECT_EQ(MacKeyCodeToScanCode(60), 54);
 }

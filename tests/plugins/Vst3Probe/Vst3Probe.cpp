@@ -27,7 +27,7 @@ template <class... Interfaces>
 struct Object : HostObject<Interfaces...> {
   Object() { ++probe.LiveObjects; }
   ~Object() override { --probe.LiveObjects; }
-  static tresult Called(const char* what, tresult answer = kResultOk) {
+  static tresult Called(std::string_view what, tresult answer = kResultOk) {
     const std::scoped_lock lock(probeLock);
     probe.Calls.emplace_back(what);
     return answer;
@@ -149,7 +149,10 @@ struct View final : Object<IPlugView, IPlugViewContentScaleSupport> {
   }
   tresult removed() override { return Called(Scale == 1 ? "removed" : "removed with scale"); }
   tresult onWheel(float) override { return kResultFalse; }
-  tresult onKeyDown(char16_t, std::int16_t, std::int16_t) override { return kResultFalse; }
+  tresult onKeyDown(char16_t character, std::int16_t code, std::int16_t modifiers) override {
+    const auto text = [](int number) { return ' ' + std::to_string(number); };
+    return Called("key" + text(character) + text(code) + text(modifiers));
+  }
   tresult onKeyUp(char16_t, std::int16_t, std::int16_t) override { return kResultFalse; }
   tresult getSize(ViewRect* size) override {
     const bool isScaled = IsAttached || !probe.IsScaledWhenAttached;
