@@ -128,12 +128,14 @@ void MakePathsAbsolute(Options& options) {
   for (std::string& plugin : options.Add) {
     if (plugin.find('/') != std::string::npos) makeAbsolute(plugin);  // without a slash, it is a name
   }
-  // The name of the project's folder becomes part of other file names, so it must not be "." or "..".
+  // The name of the project's folder becomes part of other file names, so it must not be "." or "..". Other
+  // folders are not resolved: unsaved work of projects that were opened through a link is named after the link.
   for (std::string* const project : {&options.State, &options.Save}) {
-    const std::filesystem::path path = *project;
+    const std::filesystem::path path = *project, folder = path.parent_path();
+    if (folder.filename() != "." && folder.filename() != "..") continue;
     std::error_code error;
-    const std::filesystem::path folder = std::filesystem::weakly_canonical(path.parent_path(), error);
-    if (!error) *project = folder / path.filename();
+    const std::filesystem::path canonical = std::filesystem::weakly_canonical(folder, error);
+    if (!error) *project = canonical / path.filename();
   }
 }
 

@@ -313,7 +313,7 @@ bool TVanticWrapper::LoadFile(StringView path) {
 void TVanticWrapper::SaveFile(StringView path) {
   TMemoryStream preset;
   if (const TPresetFormat* const format = FindPresetFormat(path)) format->Save(*hosted_, preset);
-  if (preset.Size() == 0) throw Exception(u"The plug-in cannot save this preset.");
+  if (preset.Size() == 0) throw Exception(TranslateText(u"The plug-in cannot save this preset."));
   ReplaceFile(path, preset.Bytes());
 }
 

@@ -48,6 +48,7 @@ void TMeshloPlug::ClearParamLink(std::int32_t index, bool notify) {
     const std::scoped_lock lock(linkLock_);
     links_.Clear(index);
   }
+  notifications_.Discard(index);
   if (!notify) return;
   Request(HostRequest::ParamNamesChanged, index, index);
   Request(HostRequest::PluginChanged);

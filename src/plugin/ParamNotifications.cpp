@@ -12,6 +12,11 @@ void TParamNotifications::Post(std::int32_t index, float value) {
   pending_ = true;
 }
 
+void TParamNotifications::Discard(std::int32_t index) {
+  const std::scoped_lock lock(lock_);
+  entries_[static_cast<std::size_t>(index)].Pending = false;
+}
+
 std::vector<TParamNotifications::Change> TParamNotifications::Take() {
   std::vector<Change> changes;
   if (!pending_.exchange(false)) return changes;

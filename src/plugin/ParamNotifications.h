@@ -20,6 +20,8 @@ class TParamNotifications {
   explicit TParamNotifications(std::int32_t size) : entries_(static_cast<std::size_t>(size)) {}
 
   void Post(std::int32_t index, float value);
+  /// Discards a change that has not been reported yet.
+  void Discard(std::int32_t index);
   /// Returns the changes since the last call, sorted by index.
   std::vector<Change> Take();
 

@@ -4,12 +4,23 @@
 
 #include <filesystem>
 
+#include "support/TemporaryFolder.h"
+
 using namespace meshlo::host;
 
 TEST(Options, RemovesDotsFromTheProjectsFolder) {
   const char* const words[] = {"edit", "../x/./song.state"};
   const std::filesystem::path parent = std::filesystem::current_path().parent_path();
   EXPECT_EQ(ParseOptions(words).Save, parent / "x/song.state");
+}
+
+/// Unsaved work that was kept under the link's name must be found again.
+TEST(Options, KeepsLinksInTheProjectsPath) {
+  const TemporaryFolder folder;
+  std::filesystem::create_directory_symlink("/", folder.Path() / "link");
+  const std::string project = folder.Path() / "link/song.state";
+  const char* const words[] = {"edit", project.c_str()};
+  EXPECT_EQ(ParseOptions(words).Save, project);
 }
 
 TEST(Options, EndsANoteWhenItsKeyIsPlayedAgain) {

@@ -44,6 +44,17 @@ TEST_F(ModulesTest, ReportsChangesInTheLatestRange) {
   EXPECT_THAT(Host.Calls("NotifyParamChanged"), ElementsAre("NotifyParamChanged 7 0 15", "NotifyParamChanged 7 0 20"));
 }
 
+TEST_F(ModulesTest, ForgetsUnreportedChangesOfDeletedModules) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Expose(*module, 1);
+  std::async(std::launch::async, [module] { module->Callback.ParamValueChanged(*module, 1, 0.5f); }).wait();
+  Plug.DeleteModule(0, true, true);
+  Expose(*Add("Gain"), 0);  // now has the same number
+  Plug.IdleTick();
+  EXPECT_THAT(Host.Calls("NotifyParamChanged"), IsEmpty());
+}
+
 /// The editor loads the images of new modules from disk at this time.
 TEST_F(ModulesTest, PlaysWhileListenersAreNotifiedOfNewModules) {
   struct Listener final : TModularMapListener {
