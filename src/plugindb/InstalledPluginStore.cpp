@@ -1,5 +1,6 @@
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 #include <unordered_set>
 
 #include "hosting/StateFile.h"
@@ -8,6 +9,7 @@
 #include "plugindb/DraftFolder.h"
 #include "plugindb/InstalledPluginList.h"
 #include "plugindb/PluginFormat.h"
+#include "runtime/DiskName.h"
 #include "runtime/Scope.h"
 #include "settings/MakerPlugins.h"
 
@@ -59,6 +61,13 @@ std::unordered_set<String> ListFiles(const String& folder, StringView extension)
 void CopyNewFile(const String& from, const String& to) {
   TFileStream source(from, FileMode::Read);
   TFileStream(to, FileMode::Create).CopyFrom(source, 0);
+}
+
+/// A hard link needs no space, and keeps a picture that cannot be read. Disks without hard links get a copy.
+void LinkPicture(const String& from, const String& to) {
+  std::error_code error;
+  std::filesystem::create_hard_link(DiskName(from), DiskName(to), error);
+  if (error) CopyFolder(from, to);
 }
 
 void ReplaceFolder(const String& folder, const String& place) {
@@ -132,8 +141,7 @@ void TInstalledPluginList::StorePluginAs(TInstalledPlugin& plugin, bool effect, 
   plugin.StateFileName = InstalledFolder() + state.substr(storing.Folder.size());
   if (plugin.HasUsableFile()) SaveStateFile(plugin, effect, state, storing);
   WritePluginInfoFile(info, Folders, plugin);
-  // CopyFolder skips a file that cannot be read, and copies a link even if its disk is missing.
-  if (!picture.empty()) CopyFolder(picture, WideChangeFileExt(state, PictureExtension));
+  if (!picture.empty()) LinkPicture(picture, WideChangeFileExt(state, PictureExtension));
   if (!plugin.HasNewFile() || !plugin.HasUsableFile()) return;
   ForceDirectories(role + u"New/");
   for (const String& file : {state, info}) CopyNewFile(file, role + u"New/" + ExtractFileName(file));

@@ -176,9 +176,12 @@ TEST_F(InstalledPluginListTest, KeepsThePicturesOfPlugins) {
   Add({Plugin(u"Delay", u"/a/Delay.so")});
   list_.StoreAll();
   const String picture = list_.InstalledFolder() + u"Effects/VST/Delay.png";
-  ReplaceFile(picture, {});
+  constexpr std::size_t size = 100'000;
+  ReplaceFile(picture, std::vector<std::byte>(size));
+  const rlimit old = LimitFileSize(size / 2);
   list_.StoreAll();
-  EXPECT_TRUE(FileExistsNotDir(picture));
+  ::setrlimit(RLIMIT_FSIZE, &old);
+  EXPECT_EQ(FileSizeByName(picture), size) << "the disk has no space for a copy";
 
   const std::filesystem::path link(picture), missing("/missing disk/Delay.png");
   std::filesystem::remove(link);
