@@ -174,10 +174,9 @@ class TModularPlugin final : public TModularModule {
   /// reported to the user.
   void StepPreset(int delta);
   /// Sets the current preset as a project has saved it, without loading the preset. If its index has changed, the
-  /// preset is found by its name. The name of a missing preset is kept for PresetForProject.
+  /// preset is found by its name. A missing preset becomes the current one once the plug-in lists it.
   void RestoreCurrentPreset(int index, StringView name);
-  /// Returns index and name of the current preset, or of a missing one that the project had saved. The index is -1 if
-  /// there is neither.
+  /// Returns index and name of the current preset, even if it is missing. The index is -1 if there is none.
   std::pair<int, String> PresetForProject();
   /// Loads a state file, or a preset file in the plug-in's own format. Returns false if nothing changed.
   bool LoadPreset(StringView fileName);
@@ -404,7 +403,7 @@ class TModularPlugin final : public TModularModule {
   std::optional<std::vector<PresetFile>> presetFiles_;  // unset until the files are listed
   int currentPreset_ = -1;                              // for a file, relative to the number of programs
   bool isPresetFile_ = false;                           // the current preset is a file
-  std::pair<int, String> missingPreset_{-1, {}};        // a preset that the project names but that was not found
+  std::pair<int, String> chosenPreset_{-1, {}};         // index and name, kept if the preset is missing
 };
 
 }  // namespace meshlo

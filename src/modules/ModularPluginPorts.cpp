@@ -418,7 +418,8 @@ void TModularPlugin::ApplyChanges() {
   for (const auto& [change, bit] : codes) code |= changes & change ? bit : 0;
   if (changes & PluginChangeFlag::InfoText) Map->Notify(&TModularMapListener::ModulePluginChanged, this);
   if (code) Callback.PluginChanged(*this, code);
-  // The names of the programs may have changed.
+  // The programs or their names may have changed.
+  if (GetCurrentPreset() < 0) RestoreCurrentPreset(chosenPreset_.first, chosenPreset_.second);
   if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(GetPresetName(GetCurrentPreset()));
   if (changes & PluginChangeFlag::ParamCount) RefreshParamPorts();
   if (changes & PluginChangeFlag::Controllers) RefreshControllerOutputs();

@@ -100,13 +100,13 @@ void TModularPlugin::RestoreCurrentPreset(int index, StringView name) {
   if (file != presetFiles_->end()) {
     StoreCurrentPreset(ProgramCount() + static_cast<int>(file - presetFiles_->begin()));
   } else {
-    missingPreset_ = {index, String(name)};
+    chosenPreset_ = {index, String(name)};
   }
 }
 
 std::pair<int, String> TModularPlugin::PresetForProject() {
   const int current = GetCurrentPreset();
-  return current < 0 ? missingPreset_ : std::pair{current, GetPresetName(current)};
+  return current < 0 ? chosenPreset_ : std::pair{current, GetPresetName(current)};
 }
 
 int TModularPlugin::GetCurrentPreset() const {
@@ -117,7 +117,8 @@ int TModularPlugin::GetCurrentPreset() const {
 /// Files are numbered after the plug-in's own programs. Their index is stored relative to the number of programs,
 /// because the plug-in may add or remove some.
 void TModularPlugin::StoreCurrentPreset(int index) {
-  isPresetFile_ = index >= ProgramCount() || GetPresetName(index).starts_with(PresetFolderPrefix);
+  chosenPreset_ = {index, GetPresetName(index)};
+  isPresetFile_ = index >= ProgramCount() || chosenPreset_.second.starts_with(PresetFolderPrefix);
   currentPreset_ = isPresetFile_ ? index - ProgramCount() : index;
 }
 
@@ -148,8 +149,7 @@ void TModularPlugin::StepPreset(int delta) {
 
 void TModularPlugin::ShowCurrentPreset(int index) {
   StoreCurrentPreset(index);
-  missingPreset_ = {-1, {}};
-  if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(GetPresetName(index));
+  if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(chosenPreset_.second);
 }
 
 TPresetFormats TModularPlugin::PresetFormats() {

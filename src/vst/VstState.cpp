@@ -238,7 +238,9 @@ bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
       if (current < 0 || static_cast<std::size_t>(current) >= programs) return;
       SetChangedValues(records[static_cast<std::size_t>(current) + 1].Values, report);
     };
-    setCurrent(true);  // the owner shows only the current program
+    // The owner shows only the current program. Its values are set first, because only differences are reported, and a
+    // selection may change the values without a report.
+    setCurrent(true);
     for (std::size_t i = 0; i < programs; ++i) {
       const FxRecord& record = records[i + 1];
       const bool hasChunk = record.Kind == FxKind::ChunkProgram && HasFlag(effFlagsProgramChunks);

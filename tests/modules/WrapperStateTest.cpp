@@ -11,6 +11,7 @@
 #include "hosting/WrapperState.h"
 #include "modules/WrapperFixture.h"
 #include "platform/Files.h"
+#include "runtime/MainQueue.h"
 #include "support/HomeFolder.h"
 #include "vst/Vst3Objects.h"
 #include "vst/VstPlugin.h"
@@ -147,6 +148,26 @@ TEST_F(WrappedVst3, KeepsTheChosenPresetFileWhenThePluginAddsPrograms) {
   vst3Probe_->Handler->restartComponent(vst3::kIoChanged);
   module.Idle();
   EXPECT_EQ(module.PresetForProject(), (std::pair{8, String(u"VST - User/Quiet")}));
+}
+
+/// Some plug-ins list their programs only some time after they were loaded.
+TEST_F(WrappedVst3, KeepsTheChosenProgramWhileThePluginDoesNotListIt) {
+  plugin_->UpdateState();
+  TModularPlugin& module = Open(*plugin_, {plugin_->State()});
+  vst3Probe_->HasBanks = true;
+  const auto report = [&](int lists) {
+    vst3Probe_->ProgramLists = lists;
+    vst3Probe_->Handler->restartComponent(vst3::kIoChanged);
+    module.Idle();
+    MainQueue::RunQueued();
+  };
+  report(0);
+  module.RestoreCurrentPreset(2, u"D");
+  for (const int lists : {1, 0, 1}) {
+    report(lists);
+    EXPECT_EQ(module.GetCurrentPreset(), lists ? 2 : -1);
+    EXPECT_EQ(module.PresetForProject(), (std::pair{2, String(u"D")}));
+  }
 }
 
 TEST_F(WrappedVst3, RejectsPresetsOfVst2Plugins) {
