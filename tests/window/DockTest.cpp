@@ -60,7 +60,13 @@ class Docking : public WindowTest {
     Mouse(form, MouseAction::Up, to.X, to.Y);
   }
   void Refuse(TObject*, TControl*, TWinControl*, bool& allow) { allow = false; }
+  void End(TObject*, TObject* target, int x, int y) {
+    EndTarget = target;
+    EndPoint = {x, y};
+  }
 
+  TObject* EndTarget = nullptr;
+  TPoint EndPoint;
   TForm* site_ = nullptr;
   std::vector<TWinControl*> controls_;
 };
@@ -186,6 +192,7 @@ TEST_F(Docking, GrabbersShowTheCaptionAsHint) {
 TEST_F(Docking, AControlThatIsDraggedOutFloats) {
   A()->ManualDock(site_);
   B()->ManualDock(site_);
+  B()->OnEndDock = On<&Docking::End>(this);
   const std::size_t forms = Screen->CustomForms().size();
   Mouse(site_, MouseAction::Down, 170, 6);  // on its grabber
   Mouse(site_, MouseAction::Move, 20, 100);
@@ -198,6 +205,8 @@ TEST_F(Docking, AControlThatIsDraggedOutFloats) {
   EXPECT_EQ(Places(), Texts{"a 0,12 300x188"});
   EXPECT_EQ(ToText(B()->BoundsRect()), "0,12 80x60") << "the size from before it was docked";
   EXPECT_TRUE(window->Showing());
+  EXPECT_EQ(EndTarget, window);
+  EXPECT_EQ(EndPoint, (TPoint{550, 150})) << "on the screen";
 
   const TPoint before{window->Left(), window->Top()};
   Drag(window, {10, 6}, {40, 26});

@@ -68,7 +68,10 @@ class Dragging : public WindowTest {
       FreeAndNil(first_);
     }
   }
-  void End(TObject*, TObject* target, int, int) { Seen.push_back("accepted by " + NameOf(target)); }
+  void End(TObject*, TObject* target, int x, int y) {
+    Seen.push_back("accepted by " + NameOf(target));
+    EndedAt = {x, y};
+  }
   void Clicked(TObject*) { Seen.push_back("click"); }
   void Pressed(TObject*, TMouseButton, TShiftState, int, int) { source_->BeginDrag(false); }
   void Start(TObject*, TDragObject*& object) {
@@ -78,6 +81,7 @@ class Dragging : public WindowTest {
   }
 
   Log Seen;
+  TPoint EndedAt;
   bool Accepts = true, FreeOnLeave = false, FreeOnDrop = false, Fails = false;
   TTune* Tune = nullptr;
   int Ends = 0;
@@ -98,6 +102,7 @@ TEST_F(Dragging, TargetsReceiveTheDragAndTheControl) {
   EXPECT_EQ(Seen, (Log{"source enters first 10", "source moves in first 10", "source leaves first 10",
                        "source enters second 5", "source moves in second 5", "source leaves second 5",
                        "source dropped on second 5,10", "accepted by second"}));
+  EXPECT_EQ(EndedAt, (TPoint{5, 10}));
   EXPECT_FALSE(IsDragging());
   EXPECT_EQ(Screen->Cursor(), crDefault);
 }
@@ -123,6 +128,7 @@ TEST_F(Dragging, CanceledAndRejectedDragsDropNothing) {
 TEST_F(Dragging, APressWithoutMovementIsAClick) {
   source_->DragMode = dmManual;
   source_->OnMouseDown = On<&Dragging::Pressed>(this);
+  EXPECT_EQ(EndedAt, TPoint());
   Mouse(form_, MouseAction::Down, 10, 10);
   EXPECT_EQ(Seen, Log());
   Mouse(form_, MouseAction::Up, 11, 10);
@@ -138,6 +144,7 @@ TEST_F(Dragging, AProgramCanDragItsOwnData) {
   source_->OnStartDrag = On<&Dragging::Start>(this);
   for (const int x : {110, 60}) {
     Mouse(form_, MouseAction::Down, 10, 10);
+  EXPECT_EQ(EndedAt, (TPoint{130, 110})) << "on the screen, because there is no target";
     Mouse(form_, MouseAction::Move, x, 10);
     Mouse(form_, MouseAction::Up, x, 10);
     Tune->Free();
