@@ -411,6 +411,8 @@ TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled);
 TControl* GetCaptureControl();
 void SetCaptureControl(TControl* control);
 
+/// How far the mouse has to move before it drags a control, in pixels.
+extern int DragThreshold;
 /// 256 is the normal speed.
 extern int HorizontalWheelSpeed, VerticalWheelSpeed;
 

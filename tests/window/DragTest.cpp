@@ -118,17 +118,23 @@ TEST_F(Dragging, CanceledAndRejectedDragsDropNothing) {
   EXPECT_EQ(Seen,
             (Log{"source enters first 10", "source moves in first 10", "source leaves first 10", "accepted by none"}));
   Mouse(form_, MouseAction::Up, 110, 10);
+  {
+    const During farther(DragThreshold, 101);
+    dragToFirst();
+    EXPECT_EQ(Seen, Log());
+    Mouse(form_, MouseAction::Up, 110, 10);
+  }
   Accepts = false;
   dragToFirst();
   Mouse(form_, MouseAction::Up, 110, 10);
   EXPECT_EQ(Seen.back(), "accepted by none");
+  EXPECT_EQ(EndedAt, TPoint());
   EXPECT_THROW(form_->BeginDrag(true), EInvalidOperation);
 }
 
 TEST_F(Dragging, APressWithoutMovementIsAClick) {
   source_->DragMode = dmManual;
   source_->OnMouseDown = On<&Dragging::Pressed>(this);
-  EXPECT_EQ(EndedAt, TPoint());
   Mouse(form_, MouseAction::Down, 10, 10);
   EXPECT_EQ(Seen, Log());
   Mouse(form_, MouseAction::Up, 11, 10);
@@ -138,13 +144,13 @@ TEST_F(Dragging, APressWithoutMovementIsAClick) {
   Mouse(form_, MouseAction::Move, 30, 10);
   Mouse(form_, MouseAction::Up, 30, 10);
   EXPECT_EQ(Seen, Log{"accepted by none"});
+  EXPECT_EQ(EndedAt, (TPoint{130, 110})) << "on the screen, because there is no target";
 }
 
 TEST_F(Dragging, AProgramCanDragItsOwnData) {
   source_->OnStartDrag = On<&Dragging::Start>(this);
   for (const int x : {110, 60}) {
     Mouse(form_, MouseAction::Down, 10, 10);
-  EXPECT_EQ(EndedAt, (TPoint{130, 110})) << "on the screen, because there is no target";
     Mouse(form_, MouseAction::Move, x, 10);
     Mouse(form_, MouseAction::Up, x, 10);
     Tune->Free();
