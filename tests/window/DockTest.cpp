@@ -224,6 +224,17 @@ TEST_F(Docking, AControlThatIsDraggedOutFloats) {
   EXPECT_TRUE(RunUntil([&] { return Screen->CustomForms().size() == forms; })) << "the empty window is freed";
 }
 
+TEST_F(Docking, AFormCanFloatWithoutAWindowAroundIt) {
+  TForm* const form = ShowForm({500, 0, 700, 100});
+  EXPECT_FALSE(form->Floating());
+  form->FloatingDockSiteClass = &TForm::Info;
+  EXPECT_TRUE(form->Floating());
+  A()->SetParent(site_);
+  A()->SetDockSite(true);
+  form->ManualDock(A());
+  EXPECT_FALSE(form->Floating());
+}
+
 TEST_F(Docking, AnEarlierAlignmentDoesNotCoverTheGrabber) {
   TForm* const other = ShowForm({500, 0, 700, 100});
   A()->SetParent(other);
