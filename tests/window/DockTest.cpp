@@ -1,6 +1,7 @@
 #include "runtime/Streams.h"
 #include "support/Fuzz.h"
 #include "support/WindowFixture.h"
+#include "window/DockForm.h"
 #include "window/DockTree.h"
 #include "window/DragEngine.h"
 #include "window/DragObject.h"
@@ -16,6 +17,22 @@ std::string ToText(const TRect& r) {
 }
 
 }  // namespace
+
+/// A floating window with a form definition.
+class TToolWindow : public TCustomDockForm {
+  MESHLO_CLASS(TToolWindow, TCustomDockForm)
+ public:
+  static void Form(FormReader& f) {
+    static_cast<TToolWindow&>(f.Root).SetBounds(500, 0, 200, 100);
+    f.Add<TWinControl>(u"tools", [](TWinControl& tools) { tools.SetBounds(0, 0, 80, 60); });
+  }
+  using Super::Create;
+  void Create(TComponent* owner) override {
+    Super::Create(owner);
+    LoadForm(*this, TCustomDockForm::Info);
+  }
+};
+MESHLO_DEFINE_CLASS(TToolWindow)
 
 class Docking : public WindowTest {
  public:
@@ -233,6 +250,16 @@ TEST_F(Docking, AFormCanFloatWithoutAWindowAroundIt) {
   A()->SetDockSite(true);
   form->ManualDock(A());
   EXPECT_FALSE(form->Floating());
+}
+
+TEST_F(Docking, AFloatingWindowDocksTheControlsOfItsDefinition) {
+  const Owned<TToolWindow> window(New<TToolWindow>(nullptr));
+  TControl* const tools = window->GetControl(0);
+  EXPECT_EQ(tools->HostDockSite(), window.get());
+  EXPECT_FALSE(window->Visible()) << "until its definition or the program shows it";
+  window->Show();
+  EXPECT_EQ(ToText(tools->BoundsRect()), "0,12 200x88");
+  EXPECT_EQ(tools->UndockWidth(), 80);
 }
 
 TEST_F(Docking, AnEarlierAlignmentDoesNotCoverTheGrabber) {
