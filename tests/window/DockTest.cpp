@@ -262,6 +262,31 @@ TEST_F(Docking, AFloatingWindowDocksTheControlsOfItsDefinition) {
   EXPECT_EQ(tools->UndockWidth(), 80);
 }
 
+TEST_F(Docking, AnEmptySiteGrowsWithItsFirstControl) {
+  struct Case {
+    TAlign Align;
+    std::string Site, Control, EmptySite;
+  };
+  for (const Case& c :
+       {Case{alLeft, "0,0 80x200", "0,12 80x188", "0,0 0x200"}, Case{alTop, "0,0 300x60", "12,0 288x60", "0,0 300x0"},
+        Case{alNone, "0,0 80x60", "0,12 80x48", "0,0 0x0"}}) {
+    const Owned<TWinControl> bar(New<TWinControl>(site_));
+    bar->SetParent(site_);
+    bar->SetAlign(c.Align);
+    bar->SetBounds(0, 0, 0, 0);
+    bar->SetAutoSize(true);
+    bar->SetUseDockManager(true);
+    bar->SetDockSite(true);
+    A()->ManualDock(bar.get());
+    EXPECT_EQ(ToText(bar->BoundsRect()), c.Site);
+    EXPECT_EQ(ToText(A()->BoundsRect()), c.Control);
+    bar->Realign();
+    EXPECT_EQ(ToText(A()->BoundsRect()), c.Control) << "the size does not change again";
+    A()->ManualFloat({500, 0, 580, 60});
+    EXPECT_EQ(ToText(bar->BoundsRect()), c.EmptySite);
+  }
+}
+
 TEST_F(Docking, AnEarlierAlignmentDoesNotCoverTheGrabber) {
   TForm* const other = ShowForm({500, 0, 700, 100});
   A()->SetParent(other);
