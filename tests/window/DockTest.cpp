@@ -142,7 +142,11 @@ TEST_F(Docking, SplittersAndCloseButtonsHandleTheMouse) {
 TEST_F(Docking, ANewManagerPlacesExistingChildren) {
   site_->SetUseDockManager(false);
   for (TWinControl* control : controls_) control->SetParent(site_);
+  EXPECT_EQ(site_->CreateDockManager(), nullptr);
   site_->SetUseDockManager(true);
+  site_->SetDoubleBuffered(false);
+  EXPECT_EQ(site_->CreateDockManager(), site_->DockManager());
+  EXPECT_TRUE(site_->DoubleBuffered());
   EXPECT_EQ(ToText(A()->BoundsRect()), "200,12 100x188");
   EXPECT_EQ(ToText(C()->BoundsRect()), "0,12 96x188") << "each one is inserted first";
   B()->Free();
