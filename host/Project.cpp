@@ -151,7 +151,7 @@ bool Project::ChooseFile() {
   dialog->Filter = u"Projects|*.state";
   dialog->FileName = ToUtf16(session_.File.Path);
   if (!dialog->Execute()) return false;
-  session_.File = ProjectFile(ToUtf8(dialog->FileName));
+  session_.File = ProjectFile(ToUtf8(dialog->Files.front()));
   return true;
 }
 

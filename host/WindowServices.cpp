@@ -92,7 +92,7 @@ void WindowServices::BrowseDatabase(bool generators) {
   dialog->Filter = u"Plugins|*" + String(StateFileExtension);
   dialog->SetInitialDir(ToUtf16(generators ? session_.Host.GeneratorsFolder : session_.Host.EffectsFolder));
   if (!dialog->Execute()) return;
-  const std::string file = ToUtf8(dialog->FileName);
+  const std::string file = ToUtf8(dialog->Files.front());
   session_.Plug().HandleMessage(PlugMessage::FileDropped, 1, AddressOf(file.c_str()));
 }
 

@@ -166,7 +166,7 @@ class FileDialog : public QFileDialog {
     if (!name.isEmpty() && !suffix.isEmpty() && !hasSuffix && !QFileInfo(directory(), name).isDir()) {
       edit->setText(name + '.' + suffix);
     }
-    if (edit && acceptMode() == AcceptSave) edit->setText(NameOnDisk(edit->text()));
+    if (edit) edit->setText(PathOnDisk(edit->text()));
     // While a path is typed, Qt selects its folders in the list, and would now open one of them.
     auto* files = findChild<QAbstractItemView*>(QStringLiteral("listView"));
     if (files && name.contains('/')) files->selectionModel()->clearSelection();
@@ -174,14 +174,18 @@ class FileDialog : public QFileDialog {
   }
 
  private:
-  /// Returns the name of an existing file that differs from `name` only in letter case, or `name` if there is none.
-  /// Saving replaces that file, so Qt must ask about it.
-  QString NameOnDisk(const QString& name) const {
-    if (QFileInfo::exists(directory().filePath(name))) return name;
-    const QStringList files = directory().entryList(QDir::Files | QDir::Hidden);
-    const auto same = std::ranges::find_if(
-        files, [&name](const QString& file) { return file.compare(name, Qt::CaseInsensitive) == 0; });
-    return same == files.end() ? name : *same;
+  /// Returns the path of an existing file that differs from `path` only in letter case, or in whether letters and their
+  /// accents are separate characters. Saving replaces that file, so Qt must ask about it. If there is no such file,
+  /// returns `path` with the names of existing folders.
+  QString PathOnDisk(const QString& path, QDir::Filter type = QDir::Files) const {
+    if (path.isEmpty() || QFileInfo::exists(directory().filePath(path))) return path;
+    const auto start = path.lastIndexOf('/') + 1;
+    const QString folder = start > 1 ? PathOnDisk(path.left(start - 1), QDir::Dirs) + '/' : path.left(start);
+    const QString name = path.mid(start).normalized(QString::NormalizationForm_C);
+    for (const QString& entry : QDir(directory().filePath(folder)).entryList(type | QDir::Hidden)) {
+      if (entry.normalized(QString::NormalizationForm_C).compare(name, Qt::CaseInsensitive) == 0) return folder + entry;
+    }
+    return folder + path.mid(start);
   }
 };
 

@@ -161,7 +161,10 @@ void TControl::Dispatch(TMessage& message) {
     case CM_FONTCHANGED:
       return CMFontChanged();
     case CM_CURSORCHANGED:
-      if (parent_ && GlobalState().MouseControl == this) parent_->ShowCursorOver(this);
+      // Without a cursor of its own, the control shows an arrow. The parent's cursor may belong to a part of the
+      // parent, such as the frame of a form.
+      if (parent_ && Screen && GlobalState().MouseControl == this)
+        meshlo::SetCursor(Screen->GetCursors(Screen->Cursor() != crDefault ? Screen->Cursor() : cursor_));
       return;
     case CM_MOUSEENTER:
     case CM_MOUSELEAVE: {

@@ -262,8 +262,8 @@ class TControl : public TComponent {
 
   // Docking: a control with DragKind dkDock can be dragged into dock sites, and out of them into a window of its own
   TWinControl* HostDockSite() const { return hostDockSite_; }
-  /// Returns whether the control is docked in a floating window.
-  bool Floating();
+  /// Returns whether the control is docked in a floating window, or is one itself.
+  virtual bool Floating();
   /// Docks the control in the site, on the given side of `dropControl` or of all docked controls. In a site without a
   /// dock manager, the control stays where it is on the screen. Without a site, the control floats. Returns false if
   /// the current site does not release the control.
@@ -411,6 +411,8 @@ TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled);
 TControl* GetCaptureControl();
 void SetCaptureControl(TControl* control);
 
+/// How far the mouse has to move before it drags a control, in pixels.
+extern int DragThreshold;
 /// 256 is the normal speed.
 extern int HorizontalWheelSpeed, VerticalWheelSpeed;
 

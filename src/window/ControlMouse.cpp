@@ -11,6 +11,7 @@
 
 namespace meshlo {
 
+int DragThreshold = 5;
 int HorizontalWheelSpeed = 256;
 int VerticalWheelSpeed = 256;
 
@@ -312,7 +313,6 @@ void TControl::SendCancelMode(TControl* sender) {
 }
 
 void TControl::BeginDrag(bool immediate, int threshold) {
-  constexpr int UsualThreshold = 5;
   if (IsForm && DragKind != dkDock) throw EInvalidOperation("Cannot drag a form");
   CalcDockSizes();
   if (IsDragging()) return;
@@ -322,7 +322,7 @@ void TControl::BeginDrag(bool immediate, int threshold) {
   const std::int64_t mouse = PointToLParam(ScreenToClient(GetCursorPos()));
   if ((ControlState & csLButtonDown) && !SurvivesMessage(WM_LBUTTONUP, 0, mouse)) return;
   ControlState |= clicked;
-  StartDrag(this, immediate, threshold < 0 ? UsualThreshold : threshold);
+  StartDrag(this, immediate, threshold < 0 ? DragThreshold : threshold);
 }
 
 void TControl::DragOver(TObject* source, int x, int y, TDragState state, bool& accept) {

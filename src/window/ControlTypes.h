@@ -152,7 +152,8 @@ using TDragOverEvent = Event<void(TObject* sender, TObject* source, int x, int y
 using TDragDropEvent = Event<void(TObject* sender, TObject* source, int x, int y)>;
 using TStartDragEvent = Event<void(TObject* sender, TDragObject*& dragObject)>;
 using TStartDockEvent = Event<void(TObject* sender, TDragDockObject*& dragObject)>;
-/// The target is nullptr if the drop was not accepted.
+/// The target is nullptr if the drop was not accepted. The point is where the drag ended, in the target's client
+/// coordinates, or in screen coordinates if no target was there. If a target rejected the drop, the point is (0, 0).
 using TEndDragEvent = Event<void(TObject* sender, TObject* target, int x, int y)>;
 using TDockOverEvent =
     Event<void(TObject* sender, TDragDockObject* source, int x, int y, TDragState state, bool& accept)>;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "runtime/DiskName.h"
 #include "window/Application.h"
 #include "window/Screen.h"
 
@@ -97,7 +98,7 @@ bool TOpenDialog::Execute() {
     extensions.push_back(type.Extension);
     descriptions.push_back(type.Description);
   }
-  const TBridgeText title = StringToCFString(Title), start = StringToCFString(initialDir_),
+  const TBridgeText title = StringToCFString(Title), start = StringToCFString(ToUtf16(DiskName(initialDir_))),
                     proposed = StringToCFString(name);
   const TBridgeList fileTypes = ToBridgeList(extensions), typeNames = ToBridgeList(descriptions);
   BridgePanel panel;
@@ -116,12 +117,11 @@ bool TOpenDialog::Execute() {
   if (!alive) return false;
   Files.clear();
   if (!confirmed) return false;
-  for (std::int32_t i = 0; result && i < result->Count; ++i) {
-    Files.push_back(NormalizeStringNFC(CFStringToString(result->StringAt(i))));
-  }
-  FileName = Files.empty() ? String() : Files.front();
+  for (std::int32_t i = 0; result && i < result->Count; ++i) Files.push_back(CFStringToString(result->StringAt(i)));
+  const String first = Files.empty() ? String() : Files.front();
+  FileName = NormalizeStringNFC(first);
   FilterIndex = static_cast<int>(panel.TypeIndex) + 1;
-  initialDir_ = SplitPath(FileName).first;
+  initialDir_ = SplitPath(first).first;
   if (!initialDir_.empty()) RememberedFolders()[Filter] = initialDir_;
   return true;
 }

@@ -55,13 +55,13 @@ class TOpenDialog : public TCommonDialog {
   MESHLO_CLASS(TOpenDialog, TCommonDialog)
  public:
   String Title;
-  String FileName;  // the first of the chosen files
+  String FileName;  // the first of the chosen files, with letters and their accents combined
   String DefaultExt;
   String Filter;        // "Audio|*.wav;*.aif|All|*.*"
   int FilterIndex = 1;  // 1 for the first file extension in Filter
   TOpenOptions Options = ofHideReadOnly | ofEnableSizing;
   TOpenOptionsEx OptionsEx = 0;
-  std::vector<String> Files;
+  std::vector<String> Files;  // with their exact names on disk
   std::vector<String> HistoryList;
   TCloseQueryEvent OnCanClose;
   TNotifyEvent OnSelectionChange, OnFolderChange, OnTypeChange;

@@ -14,6 +14,11 @@ void TCustomDockForm::Create(TComponent* owner) {
   SetDockSite(true);
 }
 
+void TCustomDockForm::Loaded() {
+  for (TControl* child : Children()) child->Dock(this, GetClientRect());
+  Super::Loaded();
+}
+
 void TCustomDockForm::Dispatch(TMessage& message) {
   Super::Dispatch(message);
   if (message.Msg != CM_VISIBLECHANGED || IsDestroying()) return;
@@ -34,7 +39,7 @@ void TCustomDockForm::GetSiteInfo(TControl*, TRect&, TPoint, bool& canDock) { ca
 void TCustomDockForm::DoAddDockClient(TControl* client, const TRect& rect) {
   Super::DoAddDockClient(client, rect);
   DockManager()->InsertControl(client, alNone);
-  SetVisible(true);
+  if (!IsLoading()) SetVisible(true);
 }
 
 void TCustomDockForm::DoRemoveDockClient(TControl* client) {

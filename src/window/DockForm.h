@@ -11,6 +11,7 @@ class TCustomDockForm : public TCustomForm {
  public:
   using Super::Create;
   void Create(TComponent* owner) override;
+  void Loaded() override;
   void Dispatch(TMessage& message) override;
   void AlignControls(TControl* control, TRect& rect) override;
   void GetSiteInfo(TControl* client, TRect& influenceRect, TPoint mousePos, bool& canDock) override;

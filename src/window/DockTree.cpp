@@ -205,6 +205,11 @@ void TDockTree::ResetBounds() {
   grabbersOnTop_ = site_.Align() != alTop && site_.Align() != alBottom;
   TRect area = site_.GetClientRect();
   site_.AdjustClientRect(area);
+  // An empty site with an automatic size gets the size of its first control.
+  if (const auto zones = top_->VisibleChildren(); zones.size() == 1 && zones[0]->Control && site_.AutoSize()) {
+    if (area.Width() <= 0) area.Right = area.Left + zones[0]->Control->UndockWidth();
+    if (area.Height() <= 0) area.Bottom = area.Top + zones[0]->Control->UndockHeight();
+  }
   if (area.Empty()) return;
   std::vector<TDockZone*> leaves;
   Place(*top_, area, leaves);

@@ -118,15 +118,23 @@ void TWinControl::SetUseDockManager(bool value) {
 }
 
 void TWinControl::UpdateDockManager() {
-  if (!dockSite_ || !useDockManager_) {
+  if (dockSite_ && useDockManager_) {
+    CreateDockManager();
+  } else {
     dockManager_.reset();
-  } else if (!dockManager_) {
-    dockManager_ = std::make_unique<TDockTree>(*this);
-    SetDoubleBuffered(true);
+  }
+}
+
+TDockTree* TWinControl::CreateDockManager() {
+  const bool isNew = dockSite_ && useDockManager_ && !dockManager_;
+  if (isNew) dockManager_ = std::make_unique<TDockTree>(*this);
+  if (dockManager_) SetDoubleBuffered(true);
+  if (isNew) {
     for (TControl* child : Children()) {
       if (dockManager_) dockManager_->InsertControl(child, alLeft);
     }
   }
+  return dockManager_.get();
 }
 
 void TWinControl::GetSiteInfo(TControl* client, TRect& influenceRect, TPoint mousePos, bool& canDock) {

@@ -85,12 +85,14 @@ void End(bool drop) {
       if (!error) error = std::current_exception();
     }
   };
+  const bool isOverTarget = drag.Object->DragTarget != nullptr;
+  const TPoint at = isOverTarget ? drag.Object->DragTargetPos : drag.Object->DragPos;
   bool accepted = false;
   attempt([&] { accepted = Release(drop); });
   // A handler may have freed the object, or the target.
   if (TDragObject* object = drag.Object) {
     attempt([&] {
-      object->Finished(accepted ? object->DragTarget.Get() : nullptr, accepted ? object->DragTargetPos : TPoint());
+      object->Finished(accepted ? object->DragTarget.Get() : nullptr, accepted || !isOverTarget ? at : TPoint());
     });
   }
   if (drag.Object && drag.IsOwn) drag.Object->Free();

@@ -19,7 +19,7 @@ class TDragObject : public TObject {
 
   void Destroy() override;
   virtual TCursor GetDragCursor(bool accepted, TPoint /*at*/) { return accepted ? crDrag : crNoDrop; }
-  /// Called when the drag has ended. `target` is nullptr if the drop was not accepted.
+  /// Called when the drag has ended. `target` and `at` are those of TEndDragEvent.
   virtual void Finished(TControl* /*target*/, TPoint /*at*/) {}
 
   // Overridden for each kind of drag

@@ -140,6 +140,7 @@ class TCustomForm : public TScrollingWinControl {
   void FocusControl(TWinControl* control);
   void DefocusControl(TWinControl* control, bool removing);
   void SetFocus() override;
+  bool Floating() override { return Super::Floating() || (!HostDockSite() && FloatingDockSiteClass == &ClassType()); }
   bool Focused() override { return active_; }
   bool SetFocusedControl(TWinControl* control);
   /// Called when a control is destroyed, even if it is not in this form: the active control can be in a form inside

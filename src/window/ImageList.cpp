@@ -6,6 +6,8 @@ namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TChangeLink)
 MESHLO_DEFINE_CLASS(TCustomImageList)
+MESHLO_DEFINE_CLASS(TDragImageList)
+MESHLO_DEFINE_CLASS(TImageList)
 
 namespace {
 

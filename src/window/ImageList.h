@@ -6,6 +6,7 @@
 
 #include "raster/Bitmap.h"
 #include "runtime/Component.h"
+#include "window/ControlTypes.h"
 
 namespace meshlo {
 
@@ -101,6 +102,19 @@ class TCustomImageList : public TComponent {
   std::vector<TChangeLink*> clients_;  // borrowed
   TBitmap* strip_ = nullptr;           // owned
   TBitmap* mono_ = nullptr;            // owned; created when a mask is drawn for the first time
+};
+
+/// Images for a drag. No control of this library supplies any, so drags show only their cursor.
+class TDragImageList : public TCustomImageList {
+  MESHLO_CLASS(TDragImageList, TCustomImageList)
+ public:
+  TCursor DragCursor = -1;
+  bool Dragging = false;
+};
+
+/// The class of the image lists in form definitions.
+class TImageList : public TDragImageList {
+  MESHLO_CLASS(TImageList, TDragImageList)
 };
 
 /// Makes `link` report the changes of `list` instead of those of the previous list. `list` can be nullptr.

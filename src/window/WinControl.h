@@ -143,6 +143,9 @@ class TWinControl : public TControl {
   void SetUseDockManager(bool value);
   /// nullptr unless DockSite and UseDockManager are both set.
   TDockTree* DockManager() const { return dockManager_.get(); }
+  /// Returns the dock manager, after creating it if both are set and there is none. A site with a manager is double
+  /// buffered.
+  TDockTree* CreateDockManager();
   const std::vector<TControl*>& DockClients() const { return dockClients_; }
   /// Returns all dock sites of this library, the newest last.
   static const std::vector<TWinControl*>& DockSites() { return dockSites_; }

@@ -290,10 +290,14 @@ bool TWinControl::CanAutoSize(int& newWidth, int& newHeight) {
   const TAlign align = Align();
   const bool horizontal = align == alNone || align == alLeft || align == alRight;
   const bool vertical = align == alNone || align == alTop || align == alBottom;
-  const TRect extents = GetControlExtents();
+  TRect extents = GetControlExtents();
   TRect client = GetClientRect();
   AdjustClientRect(client);
   const bool empty = extents.Left == MaxInt;
+  if (dockManager_ && !empty) {  // the grabbers of docked controls need their space
+    extents.Left = client.Left;
+    extents.Top = client.Top;
+  }
   if (!empty) {
     const int dx = horizontal ? extents.Left - client.Left : 0;
     const int dy = vertical ? extents.Top - client.Top : 0;

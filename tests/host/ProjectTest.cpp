@@ -83,6 +83,24 @@ TEST_F(SaveElsewhereTest, KeepsTheProjectsFileAfterAFailure) {
   EXPECT_EQ(session.File.Path, ToUtf8(file));
 }
 
+/// On a Mac, letters and their accents can be separate characters in the names of files and folders.
+TEST_F(SaveElsewhereTest, ReplacesTheChosenFileInAFolderFromAMac) {
+  const HomeFolder home;  // for the trash
+  const String folder = home.File(u"Cafe\u0301"), file = folder + u"/Cafe\u0301.state";
+  ASSERT_TRUE(ForceDirectories(folder));
+  ReplaceFile(file, std::vector<std::byte>(5));
+  host::Keeper keeper;
+  host::Session session(host::Options(), Application->Handle());
+  host::EditorWindow window(Application->Handle(), session.Plug(), {600, 400}, false);
+  host::Project project(session, window, keeper);
+  const TBridgeList chosen(NewBridgeArray(1, true));
+  chosen->Items()[0] = NewBridgeString(file);
+  Cocoa.QNPreparePanel(chosen.get(), 0);
+  window.OnSave();
+  EXPECT_EQ(session.File.Path, ToUtf8(file));
+  EXPECT_GT(FileSizeByName(file), 5);
+}
+
 using SaveAfterMenuTest = meshlo::testing::MenuTest;
 
 /// A busy editor may receive Ctrl+S together with the click that chooses an item.

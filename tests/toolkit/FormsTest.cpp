@@ -62,6 +62,35 @@ TEST_F(Forms, CanBeMovedAndResizedWithTheMouse) {
   EXPECT_EQ(form_->BoundsRect(), (TRect{460, 200, 562, 391}));
 }
 
+TEST_F(Forms, ResizeTheWindowInWhichTheyFloat) {
+  form_->SetSizeLimits({100, 50}, {400, 300});
+  form_->Show();
+  form_->ManualFloat({300, 200, 540, 360});
+  auto* const window = static_cast<TCustomForm*>(form_->HostDockSite());
+  const TPoint inside{form_->Left(), form_->Top()};
+  const TRect size = form_->GetClientRect();
+  struct Case {
+    TPoint From;
+    TRect Grown;  // by how much each edge of the window moves
+  };
+  for (const Case& c : {Case{{size.Right - 1, 80}, {0, 0, 20, 0}}, Case{{100, size.Bottom - 1}, {0, 0, 0, 10}},
+                        Case{{0, 80}, {20, 0, 0, 0}}, Case{{0, 0}, {20, 10, 0, 0}}}) {
+    const TRect before = window->BoundsRect();
+    const TPoint from = form_->ClientToScreen(c.From);
+    const auto mouse = [&](std::int64_t action, int dx, int dy) {
+      const TPoint at = window->ScreenToClient({from.X + dx, from.Y + dy});
+      Mouse(window, action, at.X, at.Y, 0, MouseFlag::Left);
+    };
+    mouse(MouseAction::Down, 0, 0);
+    for (const int part : {1, 2}) mouse(MouseAction::Move, 10 * part, 5 * part);
+    mouse(MouseAction::Up, 20, 10);
+    const TRect& g = c.Grown;
+    EXPECT_EQ(window->BoundsRect(),
+              (TRect{before.Left + g.Left, before.Top + g.Top, before.Right + g.Right, before.Bottom + g.Bottom}));
+    EXPECT_EQ((TPoint{form_->Left(), form_->Top()}), inside);
+  }
+}
+
 TEST_F(Forms, StayWithinReachAndSnapToEachOther) {
   form_->Show();
   form_->SetBounds(-5000, -5000, 240, 160);

@@ -583,6 +583,7 @@ TEST_F(Controls, CanReceiveKeysWithOptionBeforeTheMenus) {
 }
 
 TEST_F(Controls, ShowTheCursorOfTheControlUnderTheMouse) {
+  form_->SetWidth(300);
   auto* hand = New<TControl>(form_);
   hand->SetParent(form_);
   hand->SetBounds(150, 0, 50, 50);
@@ -599,6 +600,9 @@ TEST_F(Controls, ShowTheCursorOfTheControlUnderTheMouse) {
   EXPECT_TRUE(shows(25, crIBeam));
   EXPECT_TRUE(shows(160, crHandPoint));
   EXPECT_TRUE(shows(210, crDefault));
+  form_->SetCursor(crSizeWE);
+  EXPECT_TRUE(shows(260, crSizeWE));
+  EXPECT_TRUE(shows(210, crDefault)) << "not that of the form";
   Screen->SetCursor(crHourGlass);
   EXPECT_TRUE(shows(160, crHourGlass)) << "while the program is busy";
   Screen->SetCursor(crDefault);

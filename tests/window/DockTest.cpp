@@ -1,6 +1,7 @@
 #include "runtime/Streams.h"
 #include "support/Fuzz.h"
 #include "support/WindowFixture.h"
+#include "window/DockForm.h"
 #include "window/DockTree.h"
 #include "window/DragEngine.h"
 #include "window/DragObject.h"
@@ -16,6 +17,22 @@ std::string ToText(const TRect& r) {
 }
 
 }  // namespace
+
+/// A floating window with a form definition.
+class TToolWindow : public TCustomDockForm {
+  MESHLO_CLASS(TToolWindow, TCustomDockForm)
+ public:
+  static void Form(FormReader& f) {
+    static_cast<TToolWindow&>(f.Root).SetBounds(500, 0, 200, 100);
+    f.Add<TWinControl>(u"tools", [](TWinControl& tools) { tools.SetBounds(0, 0, 80, 60); });
+  }
+  using Super::Create;
+  void Create(TComponent* owner) override {
+    Super::Create(owner);
+    LoadForm(*this, TCustomDockForm::Info);
+  }
+};
+MESHLO_DEFINE_CLASS(TToolWindow)
 
 class Docking : public WindowTest {
  public:
@@ -60,7 +77,13 @@ class Docking : public WindowTest {
     Mouse(form, MouseAction::Up, to.X, to.Y);
   }
   void Refuse(TObject*, TControl*, TWinControl*, bool& allow) { allow = false; }
+  void End(TObject*, TObject* target, int x, int y) {
+    EndTarget = target;
+    EndPoint = {x, y};
+  }
 
+  TObject* EndTarget = nullptr;
+  TPoint EndPoint;
   TForm* site_ = nullptr;
   std::vector<TWinControl*> controls_;
 };
@@ -119,7 +142,11 @@ TEST_F(Docking, SplittersAndCloseButtonsHandleTheMouse) {
 TEST_F(Docking, ANewManagerPlacesExistingChildren) {
   site_->SetUseDockManager(false);
   for (TWinControl* control : controls_) control->SetParent(site_);
+  EXPECT_EQ(site_->CreateDockManager(), nullptr);
   site_->SetUseDockManager(true);
+  site_->SetDoubleBuffered(false);
+  EXPECT_EQ(site_->CreateDockManager(), site_->DockManager());
+  EXPECT_TRUE(site_->DoubleBuffered());
   EXPECT_EQ(ToText(A()->BoundsRect()), "200,12 100x188");
   EXPECT_EQ(ToText(C()->BoundsRect()), "0,12 96x188") << "each one is inserted first";
   B()->Free();
@@ -186,6 +213,7 @@ TEST_F(Docking, GrabbersShowTheCaptionAsHint) {
 TEST_F(Docking, AControlThatIsDraggedOutFloats) {
   A()->ManualDock(site_);
   B()->ManualDock(site_);
+  B()->OnEndDock = On<&Docking::End>(this);
   const std::size_t forms = Screen->CustomForms().size();
   Mouse(site_, MouseAction::Down, 170, 6);  // on its grabber
   Mouse(site_, MouseAction::Move, 20, 100);
@@ -198,6 +226,8 @@ TEST_F(Docking, AControlThatIsDraggedOutFloats) {
   EXPECT_EQ(Places(), Texts{"a 0,12 300x188"});
   EXPECT_EQ(ToText(B()->BoundsRect()), "0,12 80x60") << "the size from before it was docked";
   EXPECT_TRUE(window->Showing());
+  EXPECT_EQ(EndTarget, window);
+  EXPECT_EQ(EndPoint, (TPoint{550, 150})) << "on the screen";
 
   const TPoint before{window->Left(), window->Top()};
   Drag(window, {10, 6}, {40, 26});
@@ -213,6 +243,52 @@ TEST_F(Docking, AControlThatIsDraggedOutFloats) {
   Drag(window, {10, 30}, window->ScreenToClient(site_->ClientToScreen({150, 190})));
   EXPECT_EQ(Places(), (Texts{"a 0,12 300x84", "b 0,112 300x88"}));
   EXPECT_TRUE(RunUntil([&] { return Screen->CustomForms().size() == forms; })) << "the empty window is freed";
+}
+
+TEST_F(Docking, AFormCanFloatWithoutAWindowAroundIt) {
+  TForm* const form = ShowForm({500, 0, 700, 100});
+  EXPECT_FALSE(form->Floating());
+  form->FloatingDockSiteClass = &TForm::Info;
+  EXPECT_TRUE(form->Floating());
+  A()->SetParent(site_);
+  A()->SetDockSite(true);
+  form->ManualDock(A());
+  EXPECT_FALSE(form->Floating());
+}
+
+TEST_F(Docking, AFloatingWindowDocksTheControlsOfItsDefinition) {
+  const Owned<TToolWindow> window(New<TToolWindow>(nullptr));
+  TControl* const tools = window->GetControl(0);
+  EXPECT_EQ(tools->HostDockSite(), window.get());
+  EXPECT_FALSE(window->Visible()) << "until its definition or the program shows it";
+  window->Show();
+  EXPECT_EQ(ToText(tools->BoundsRect()), "0,12 200x88");
+  EXPECT_EQ(tools->UndockWidth(), 80);
+}
+
+TEST_F(Docking, AnEmptySiteGrowsWithItsFirstControl) {
+  struct Case {
+    TAlign Align;
+    std::string Site, Control, EmptySite;
+  };
+  for (const Case& c :
+       {Case{alLeft, "0,0 80x200", "0,12 80x188", "0,0 0x200"}, Case{alTop, "0,0 300x60", "12,0 288x60", "0,0 300x0"},
+        Case{alNone, "0,0 80x60", "0,12 80x48", "0,0 0x0"}}) {
+    const Owned<TWinControl> bar(New<TWinControl>(site_));
+    bar->SetParent(site_);
+    bar->SetAlign(c.Align);
+    bar->SetBounds(0, 0, 0, 0);
+    bar->SetAutoSize(true);
+    bar->SetUseDockManager(true);
+    bar->SetDockSite(true);
+    A()->ManualDock(bar.get());
+    EXPECT_EQ(ToText(bar->BoundsRect()), c.Site);
+    EXPECT_EQ(ToText(A()->BoundsRect()), c.Control);
+    bar->Realign();
+    EXPECT_EQ(ToText(A()->BoundsRect()), c.Control) << "the size does not change again";
+    A()->ManualFloat({500, 0, 580, 60});
+    EXPECT_EQ(ToText(bar->BoundsRect()), c.EmptySite);
+  }
 }
 
 TEST_F(Docking, AnEarlierAlignmentDoesNotCoverTheGrabber) {

@@ -68,7 +68,10 @@ class Dragging : public WindowTest {
       FreeAndNil(first_);
     }
   }
-  void End(TObject*, TObject* target, int, int) { Seen.push_back("accepted by " + NameOf(target)); }
+  void End(TObject*, TObject* target, int x, int y) {
+    Seen.push_back("accepted by " + NameOf(target));
+    EndedAt = {x, y};
+  }
   void Clicked(TObject*) { Seen.push_back("click"); }
   void Pressed(TObject*, TMouseButton, TShiftState, int, int) { source_->BeginDrag(false); }
   void Start(TObject*, TDragObject*& object) {
@@ -78,6 +81,7 @@ class Dragging : public WindowTest {
   }
 
   Log Seen;
+  TPoint EndedAt;
   bool Accepts = true, FreeOnLeave = false, FreeOnDrop = false, Fails = false;
   TTune* Tune = nullptr;
   int Ends = 0;
@@ -98,6 +102,7 @@ TEST_F(Dragging, TargetsReceiveTheDragAndTheControl) {
   EXPECT_EQ(Seen, (Log{"source enters first 10", "source moves in first 10", "source leaves first 10",
                        "source enters second 5", "source moves in second 5", "source leaves second 5",
                        "source dropped on second 5,10", "accepted by second"}));
+  EXPECT_EQ(EndedAt, (TPoint{5, 10}));
   EXPECT_FALSE(IsDragging());
   EXPECT_EQ(Screen->Cursor(), crDefault);
 }
@@ -113,10 +118,17 @@ TEST_F(Dragging, CanceledAndRejectedDragsDropNothing) {
   EXPECT_EQ(Seen,
             (Log{"source enters first 10", "source moves in first 10", "source leaves first 10", "accepted by none"}));
   Mouse(form_, MouseAction::Up, 110, 10);
+  {
+    const During farther(DragThreshold, 101);
+    dragToFirst();
+    EXPECT_EQ(Seen, Log());
+    Mouse(form_, MouseAction::Up, 110, 10);
+  }
   Accepts = false;
   dragToFirst();
   Mouse(form_, MouseAction::Up, 110, 10);
   EXPECT_EQ(Seen.back(), "accepted by none");
+  EXPECT_EQ(EndedAt, TPoint());
   EXPECT_THROW(form_->BeginDrag(true), EInvalidOperation);
 }
 
@@ -132,6 +144,7 @@ TEST_F(Dragging, APressWithoutMovementIsAClick) {
   Mouse(form_, MouseAction::Move, 30, 10);
   Mouse(form_, MouseAction::Up, 30, 10);
   EXPECT_EQ(Seen, Log{"accepted by none"});
+  EXPECT_EQ(EndedAt, (TPoint{130, 110})) << "on the screen, because there is no target";
 }
 
 TEST_F(Dragging, AProgramCanDragItsOwnData) {

@@ -163,7 +163,8 @@ TEST(ImageList, StoresImagesInRowsAndDrawsThem) {
   EXPECT_EQ(drawn(1, true, TImageType::itMask), std::pair(White, Black));
   EXPECT_FALSE(list->GetBitmap(20, images.get()));
 
-  Owned<TCustomImageList> wide(New<TCustomImageList>(nullptr));
+  Owned<TImageList> wide(New<TImageList>(nullptr));
+  EXPECT_EQ(wide->DragCursor, -1);
   wide->AllocBy = 7;  // the same images in longer rows
   wide->Add(images.get(), mask.get());
   for (int i = 0; i < 4; ++i) wide->Add(images.get(), nullptr);

@@ -287,18 +287,37 @@ TEST_F(WindowServices, FileDialogsOfferTypesAndRememberFolders) {
   Cocoa.QNRunOpenPanel = real;
 }
 
-TEST_F(WindowServices, FileDialogsReturnComposedFileNames) {
+/// On a Mac, letters and their accents can be separate characters in the names of files and folders.
+TEST_F(WindowServices, FileDialogsKeepTheExactNamesOfFilesAndFolders) {
   const TemporaryFolder folder;
-  const String apart = folder.File(u"Cafe\u0301.wav"), typed = folder.File(u"Caf\u00E9.wav");
-  std::ofstream(ToUtf8(apart)) << "sound";
+  const String apart = folder.File(u"Cafe\u0301"), composed = folder.File(u"Caf\u00E9");
+  const String file = apart + u"/Cafe\u0301.wav";
+  ASSERT_TRUE(ForceDirectories(apart));
+  std::ofstream(ToUtf8(file)) << "sound";
   const TBridgeList list(NewBridgeArray(1, true));
-  list->Items()[0] = NewBridgeString(apart);
+  list->Items()[0] = NewBridgeString(file);
   Cocoa.QNPreparePanel(list.get(), 0);
   Owned<TOpenDialog> dialog(New<TOpenDialog>(nullptr));
+  dialog->Filter = u"Accents|*.wav";
   ASSERT_TRUE(dialog->Execute());
-  EXPECT_EQ(dialog->FileName, typed);
+  EXPECT_EQ(dialog->Files, std::vector{file});
+  EXPECT_EQ(dialog->FileName, composed + u"/Caf\u00E9.wav");
   EXPECT_EQ(FileSizeByName(dialog->FileName), 5);
-  EXPECT_FALSE(FileExistsNotDir(folder.File(u"Cafe.wav")));
+
+  static String start;
+  const auto real = Cocoa.QNRunSavePanel;
+  Cocoa.QNRunSavePanel = [](BridgePanel* panel) -> std::int32_t {
+    start = CFStringToString(panel->Folder);
+    return 0;
+  };
+  for (const String& name : {String(), dialog->FileName}) {
+    Owned<TSaveDialog> next(New<TSaveDialog>(nullptr));
+    next->Filter = dialog->Filter;
+    next->FileName = name;
+    next->Execute();
+    EXPECT_EQ(start, apart) << ToUtf8(name);
+  }
+  Cocoa.QNRunSavePanel = real;
 }
 
 TEST_F(WindowServices, AlertsSplitTextAfterTheFirstSentence) {

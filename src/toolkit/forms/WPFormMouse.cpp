@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "toolkit/forms/WPForm.h"
+#include "window/DockForm.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
@@ -77,7 +78,12 @@ void TCustomWPForm::DragResize(TControl* source, TShiftState shift, int x, int y
     if (zone_ == TFormEdge::TopLeft || zone_ == TFormEdge::TopRight) rect.Top = rect.Bottom - rect.Width();
   }
   SnapRect(zone_, rect);
-  SetBoundsRect(rect);
+  // A form that floats in a window fills it. The window moves instead of the form.
+  const TWatch window(dynamic_cast<TCustomDockForm*>(HostDockSite()));
+  const TPoint moved = window ? TPoint{rect.Left - Left(), rect.Top - Top()} : TPoint();
+  dragAnchor_ = {dragAnchor_.X + moved.X, dragAnchor_.Y + moved.Y};
+  SetBoundsRect(rect.Moved(-moved.X, -moved.Y));
+  if (window) window->SetBounds(window->Left() + moved.X, window->Top() + moved.Y, window->Width(), window->Height());
 }
 
 void TCustomWPForm::EndDrag() {
