@@ -142,6 +142,7 @@ void TMinimap::UpdateLayout() {
   if (corner_ != TMinimapCorner::Free) {
     PlaceInCorner(corner_);
   } else if (Intersection(bounds, area) != bounds) {
+    Place(bounds.Left, bounds.Top);  // other edges may be nearer now
     SetCorner(AnchoredCorner());
   }
   Invalidate();

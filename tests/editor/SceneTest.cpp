@@ -294,6 +294,9 @@ TEST_F(Scenes, TheMinimapKeepsItsDistanceToTheNearestEdges) {
     EXPECT_EQ(map.BoundsRect(), before);
     EXPECT_EQ(map.Corner(), TMinimapCorner::Free);
   }
+  map.Restore({60, 40, 0, 0}, TMinimapSize::Tiny, TMinimapCorner::Free, true);
+  Host->SetBounds(0, 0, 180, 200);
+  EXPECT_EQ(map.Corner(), TMinimapCorner::TopRight) << "the nearest corner when the window becomes too small";
 }
 
 TEST_F(Scenes, TheMinimapIsDenserUnderTheMouse) {
