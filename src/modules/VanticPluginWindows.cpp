@@ -6,6 +6,7 @@
 #include "toolkit/menus/QuickPopupMenu.h"
 #include "window/Application.h"
 #include "window/Messages.h"
+#include "window/Screen.h"
 #include "window/WinControl.h"
 #include "window/WindowApi.h"
 
@@ -35,7 +36,7 @@ void TVanticPlugin::ShowParamMenu(int index) {
   const AtExit closed([&] {
     if (alive) menuOpen_ = false;
   });
-  menu->Popup(mouse.X, mouse.Y);
+  menu->PopupEx(mouse.X, mouse.Y, Screen->ActiveCustomForm, nullptr);
 }
 
 void TVanticPlugin::ParamMenuClick(TObject* item) {

@@ -355,6 +355,19 @@ TEST_F(ParamMenu, RunsTheChosenCommand) {
   EXPECT_EQ(hosted.Host.MenuCommands.size(), 1u) << "a parameter without a menu";
 }
 
+TEST_F(ParamMenu, ClosesWhenAnotherWindowIsActivated) {
+  ProbePlug probe(0);
+  HostedPlugin hosted(probe);
+  TForm* other = nullptr;
+  MainQueue::Queue([&] {
+    Settle();
+    EXPECT_NE(ActiveQuickMenu, nullptr);
+    other = ShowForm({0, 0, 50, 50});
+  });
+  hosted.Plugin->HostObject().HandleMessage(0, HostRequest::ShowParamMenu, 0, 0);  // returns when the menu has closed
+  other->Free();
+}
+
 TEST(VanticPlugin, ForwardsRequestsToTheModuleOrTheRealHost) {
   ProbePlug probe(0);
   HostedPlugin hosted(probe);
