@@ -198,6 +198,8 @@ TEST_P(SampleSheet, Stretches) {
   module_.Sample.ProjectTempo = 7200;
   choose(u"Project tempo");
   EXPECT_EQ(+Params().StretchTime, 60 * bar) << "the wheel ends at 48";
+  sheet_->StretchTimeWheel->OnHint(sheet_->StretchTimeWheel);
+  EXPECT_EQ(Application->Hint(), u"Time stretch (time): 60:00:00  Unrealistic tempo");
   module_.Sample.ProjectTempo = 120;
   choose(u"(none)");
   EXPECT_EQ(+Params().StretchTime, 0);
