@@ -69,7 +69,6 @@ void TWrapperSmpSheetFrame::ApplyPending() {
   const auto start = std::chrono::steady_clock::now();
   Channel()->LoadFromRecord(pending_);
   lastApplySeconds_ = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-  UpdateAutoStretchLabel();  // the number of slices may have changed
   WAVScope->Invalidate();
 }
 

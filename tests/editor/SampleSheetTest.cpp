@@ -221,6 +221,7 @@ TEST_P(SampleSheet, Stretches) {
   sheet_->UpdateFromSample();
   EXPECT_EQ(sheet_->AutoStretchModeLabel->Caption(), u"Slice stretch");
   Turn(u"SmpEndWheel", 4096);
+  sheet_->UpdateFromSample();  // modules do this after each change
   EXPECT_EQ(sheet_->AutoStretchModeLabel->Caption(), u"e3 generic") << "only one slice is left";
   Turn(u"SmpEndWheel", 16384);
   ASSERT_TRUE(module_.Sample.LoadSample(folder_.File(u"Drum loop.wav")));
