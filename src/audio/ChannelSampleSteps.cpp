@@ -1,6 +1,7 @@
 #include "audio/ChannelSampleSteps.h"
 
 #include <cmath>
+#include <utility>
 
 #include "audio/Reverb.h"
 #include "audio/TimeStretch.h"
@@ -101,8 +102,7 @@ bool StretchSample(TWAVSample& sample, const TSave_ChannelSampleParams& params, 
 
 void UnfoldPingPongLoop(TWAVSample& sample, bool smoothLoop) {
   if (smoothLoop && !sample.HasLoop()) sample.SetLoop(0, sample.Length() - 1);
-  if (sample.LoopMode != lmAlternating || !sample.HasLoop()) return;
-  sample.LoopMode = lmForward;
+  if (std::exchange(sample.LoopMode, lmForward) != lmAlternating || !sample.HasLoop()) return;
   const std::int64_t start = sample.Loop.Start, end = sample.Loop.End, inside = end - start - 1;
   if (inside < 1) return;
   {

@@ -69,7 +69,6 @@ void TWrapperSmpSheetFrame::ApplyPending() {
   const auto start = std::chrono::steady_clock::now();
   Channel()->LoadFromRecord(pending_);
   lastApplySeconds_ = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-  UpdateAutoStretchLabel();  // the number of slices may have changed
   WAVScope->Invalidate();
 }
 
@@ -214,6 +213,9 @@ String TWrapperSmpSheetFrame::ValueText(const TVectorWheel& wheel) const {
 /// Returns the time as bars, steps and ticks, followed by the tempo that the sample would have.
 String TWrapperSmpSheetFrame::StretchTimeText(int value) const {
   const TChannelSample& sample = *Channel();
+  const TSave_ChannelSampleParams& params = sample.SaveToRecord();
+  // The time may exceed the range of the wheel.
+  if (value == StretchTimeWheel->Max()) value = std::max<int>(value, params.StretchTime);
   const auto padded = [](int number, int below) {
     const std::size_t digits = IntToText(std::max(below - 1, 1)).size();
     const String text = IntToText(number);
@@ -225,7 +227,6 @@ String TWrapperSmpSheetFrame::StretchTimeText(int value) const {
                       padded(inBar / sample.TicksPerStep, std::max(steps, 11)) + u":" +
                       padded(inBar % sample.TicksPerStep, sample.TicksPerStep);
   constexpr int shortest = 384, slowest = 60, fastest = 240;
-  const TSave_ChannelSampleParams& params = sample.SaveToRecord();
   const double frames = static_cast<double>(sample.Source().Length()) * (1 - params.Start) * params.Length;
   const double beats = double(value) * sample.TicksPerStep / 48 / sample.PPQ;
   const long tempo = value < shortest ? 0 : std::lrint(sample.Source().TempoOf(frames, beats));

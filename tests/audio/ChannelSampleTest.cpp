@@ -288,6 +288,12 @@ TEST_F(ChannelSample, UnfoldsAnAlternatingLoop) {
   EXPECT_EQ(sample.Loop.Start, 2);
   EXPECT_EQ(sample.Loop.End, 9);
   EXPECT_EQ(sample.LoopMode, lmForward);
+
+  TWAVSample file = Ramp(1000);
+  file.LoopMode = lmAlternating;
+  file.SetLoop(100, 800);
+  Process(file, {.Start = 0.5});
+  EXPECT_EQ(Sample.Output().LoopMode, lmForward) << "the sound has got a new loop";
 }
 
 TEST_F(ChannelSample, DelaysOneChannel) {

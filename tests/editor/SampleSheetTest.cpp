@@ -198,6 +198,8 @@ TEST_P(SampleSheet, Stretches) {
   module_.Sample.ProjectTempo = 7200;
   choose(u"Project tempo");
   EXPECT_EQ(+Params().StretchTime, 60 * bar) << "the wheel ends at 48";
+  sheet_->StretchTimeWheel->OnHint(sheet_->StretchTimeWheel);
+  EXPECT_EQ(Application->Hint(), u"Time stretch (time): 60:00:00  Unrealistic tempo");
   module_.Sample.ProjectTempo = 120;
   choose(u"(none)");
   EXPECT_EQ(+Params().StretchTime, 0);
@@ -219,6 +221,7 @@ TEST_P(SampleSheet, Stretches) {
   sheet_->UpdateFromSample();
   EXPECT_EQ(sheet_->AutoStretchModeLabel->Caption(), u"Slice stretch");
   Turn(u"SmpEndWheel", 4096);
+  sheet_->UpdateFromSample();  // modules do this after each change
   EXPECT_EQ(sheet_->AutoStretchModeLabel->Caption(), u"e3 generic") << "only one slice is left";
   Turn(u"SmpEndWheel", 16384);
   ASSERT_TRUE(module_.Sample.LoadSample(folder_.File(u"Drum loop.wav")));
