@@ -203,9 +203,11 @@ TEST_F(QuickMenus, SelectItemsByTypedNames) {
   TMenuItem* folder = AddItem(u"Z");
   for (const char16_t* caption : {u"ZamAutoSat", u"Zam-Gate X2", u"Zam-Gate", u"Zyn"})
     AddItem(caption, folder, On<&Listener::Click>(&listener_));
+  constexpr int decimalPoint = 65;  // on the number pad
   constexpr char32_t pause = U'|', busy = U'#', rest = U'~', enter = 13;
   const std::pair<std::u32string_view, StringView> cases[] = {{U"zamgate\r", u"Zam-Gate."},  // not the longer name
                                                               {U"Zam gate-x\r", u"Zam-Gate X2."},
+                                                              {U"zam.gate\r", u"Zam-Gate."},
                                                               {U"zamgatz\r", u""},
                                                               {U"zamg#ate\r", u"Zam-Gate."},
                                                               {U"zz\r", u"Zam-Gate X2."},
@@ -228,7 +230,7 @@ TEST_F(QuickMenus, SelectItemsByTypedNames) {
           Point(Top(), 5);
           ASSERT_TRUE(RunUntil([&] { return Menu->Windows().size() == 2; }));
         } else {
-          PressKey(Form, character == enter ? Return.first : 0, character);
+          PressKey(Form, character == enter ? Return.first : character == U'.' ? decimalPoint : 0, character);
         }
       }
     });

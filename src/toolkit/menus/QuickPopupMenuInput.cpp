@@ -22,7 +22,8 @@ int KeyToMenuChar(int key) {
 /// Returns whether the key is a space or punctuation, which may be typed or left out.
 bool IsSpaceOrPunctuation(int key) {
   constexpr int otherKey = 255;
-  return key == VK_SPACE || key == otherKey;
+  const bool isOnNumberPad = key > VK_NUMPAD9 && key < VK_F1;
+  return key == VK_SPACE || key == otherKey || isOnNumberPad;
 }
 
 /// Returns the part of the caption that has to be typed: letters and digits in upper case. `first` is the first typed
