@@ -452,7 +452,9 @@ TEST_F(CocoaDisplay, DialogsTakeTheButtonReleaseAndReturnDeclinesAWarning) {
   EventLog ticks(timer);
   ticks.Then = [&](TEventData&) {
     constexpr int Return = 28;
-    if (ticks.Kinds.size() == 1) EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(120, 120, 0), 0) << "the dialog blocks it";
+    if (ticks.Kinds.size() == 1) {
+      EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(120, 120, 0), 0) << "the dialog blocks it";
+    }
     UseMouse(PointerEvent::Release, 120, 120);
     FocusWindowAt(300, 250);
     PressKey(Return);
