@@ -160,29 +160,35 @@ class FileDialog : public QFileDialog {
  protected:
   void accept() override {
     auto* edit = findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
-    const QString name = edit ? edit->text() : QString(), suffix = Suffix ? Suffix() : QString();
+    QString name = edit ? edit->text() : QString();
+    if (name == "~" || name.startsWith("~/")) name.replace(0, 1, QDir::homePath());
+    const QString suffix = Suffix ? Suffix() : QString();
     const bool hasSuffix = std::ranges::any_of(
         Suffixes, [&name](const QString& offered) { return name.endsWith('.' + offered, Qt::CaseInsensitive); });
-    if (!name.isEmpty() && !suffix.isEmpty() && !hasSuffix && !QFileInfo(directory(), name).isDir()) {
-      edit->setText(name + '.' + suffix);
-    }
-    if (edit) edit->setText(PathOnDisk(edit->text()));
-    // While a path is typed, Qt selects its folders in the list, and would now open one of them.
+    const bool isFolder = name.endsWith('/') || QFileInfo(directory(), name).isDir();
+    if (!name.isEmpty() && !suffix.isEmpty() && !hasSuffix && !isFolder) name += '.' + suffix;
+    const QString path = PathOnDisk(name);
     auto* files = findChild<QAbstractItemView*>(QStringLiteral("listView"));
-    if (files && name.contains('/')) files->selectionModel()->clearSelection();
+    if (edit && files && (path != edit->text() || path.contains('/'))) {
+      // With signals, Qt would select the file in the list, and replace the typed path by the file's name.
+      const QSignalBlocker quiet(edit);
+      edit->setText(path);
+      files->selectionModel()->clearSelection();
+    }
     QFileDialog::accept();
+    if (edit && isFolder && isVisible()) edit->clear();  // the dialog now shows that folder
   }
 
  private:
-  /// Returns the path of an existing file that differs from `path` only in letter case, or in whether letters and their
-  /// accents are separate characters. Saving replaces that file, so Qt must ask about it. If there is no such file,
-  /// returns `path` with the names of existing folders.
-  QString PathOnDisk(const QString& path, QDir::Filter type = QDir::Files) const {
+  /// Returns the path of an existing file or folder that differs from `path` only in letter case, or in whether letters
+  /// and their accents are separate characters. Saving replaces that file, so Qt must ask about it. If there is no such
+  /// file, returns `path` with the names of existing folders.
+  QString PathOnDisk(const QString& path) const {
     if (path.isEmpty() || QFileInfo::exists(directory().filePath(path))) return path;
     const auto start = path.lastIndexOf('/') + 1;
-    const QString folder = start > 1 ? PathOnDisk(path.left(start - 1), QDir::Dirs) + '/' : path.left(start);
+    const QString folder = start > 1 ? PathOnDisk(path.left(start - 1)) + '/' : path.left(start);
     const QString name = path.mid(start).normalized(QString::NormalizationForm_C);
-    for (const QString& entry : QDir(directory().filePath(folder)).entryList(type | QDir::Hidden)) {
+    for (const QString& entry : QDir(directory().filePath(folder)).entryList(QDir::AllEntries | QDir::Hidden)) {
       if (entry.normalized(QString::NormalizationForm_C).compare(name, Qt::CaseInsensitive) == 0) return folder + entry;
     }
     return folder + path.mid(start);

@@ -91,7 +91,7 @@ void TOVPluginCallback::OpenSampleFile() {
   const Owned<TOpenDialog> dialog(New<TOpenDialog>(nullptr));
   dialog->Filter = SampleFileFilter;
   dialog->FilterIndex = static_cast<int>(ParseFilter(dialog->Filter).size());  // the last filter: all formats
-  if (dialog->Execute()) module_.LoadChosenSample(dialog->FileName);
+  if (dialog->Execute()) module_.LoadChosenSample(dialog->Files.front());
 }
 
 }  // namespace meshlo

@@ -262,7 +262,7 @@ void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMat
     return;
   }
   // The temporary name does not contain the name of the file, because it could become too long.
-  const std::string folder = name.substr(0, name.rfind('/') + 1), prefix = ".replace-";
+  const std::string folder = DiskName(ToUtf16(name.substr(0, name.rfind('/') + 1))), prefix = ".replace-";
   const std::string temporary = folder + TemporaryName(prefix);
   RemoveLeftovers(folder, prefix);
   struct stat old {};

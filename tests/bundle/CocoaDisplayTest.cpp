@@ -3,11 +3,13 @@
 #include <QPointingDevice>
 #include <QWindow>
 #include <filesystem>
+#include <fstream>
 #include <random>
 
 #include "bindings/DragDrop.h"
 #include "bundle/CocoaFixture.h"
 #include "support/DisplayFixture.h"
+#include "support/HomeFolder.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -488,6 +490,30 @@ TEST_F(CocoaDisplay, FileDialogsIgnoreTheCurrentFolderAndThoseOfOtherDialogs) {
   const TBridgeList result(panel.Result);
   ASSERT_TRUE(result);
   EXPECT_EQ(ToUtf8(CFStringToString(result->StringAt(0))), start / "new.state");
+  Cocoa.QNObjectDispose(timer);
+}
+
+TEST_F(CocoaDisplay, FileDialogsFindFilesByTheirTypedPath) {
+  const HomeFolder home;
+  const std::filesystem::path file = home.Path() / "Music/Cafe\u0301/Song.state";
+  std::filesystem::create_directories(file.parent_path());
+  std::ofstream(file) << "song";
+  const BridgeHandle timer = Cocoa.QNTimerCreate(50);
+  EventLog ticks(timer);
+  ticks.Then = [](TEventData&) {
+    constexpr int Return = 28;
+    FocusWindowAt(640, 480);
+    PressKey(Return);
+  };
+  for (const StringView name : {u"caf\u00E9/song.state", u"~/music/CAFE\u0301/Song.state"}) {
+    const TBridgeText start = StringToCFString(home.File(u"Music")), typed = StringToCFString(String(name));
+    BridgePanel panel;
+    panel.Folder = start.get();
+    panel.FileName = typed.get();
+    ASSERT_NE(Cocoa.QNRunOpenPanel(&panel), 0);
+    const TBridgeList result(panel.Result);
+    EXPECT_EQ(ToUtf8(CFStringToString(result->StringAt(0))), file);
+  }
   Cocoa.QNObjectDispose(timer);
 }
 

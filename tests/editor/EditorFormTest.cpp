@@ -415,10 +415,12 @@ TEST_F(EditorForm, SavesPresetFilesAndLoadsThemWhenDropped) {
   TModularPlugin* const plugin = AddHostedModule(main_->Graph.Map, owner_, {.Info = record});
   ASSERT_TRUE(plugin);
   EXPECT_EQ(plugin->PresetFormats(), pfVstProgram | pfVstBank);
-  const String file = folder_.File(u"Loud.fxp");
+  for (const StringView twin : {u"Caf\u00E9", u"Cafe\u0301"})  // two folders that look the same
+    std::filesystem::create_directory(ToUtf8(folder_.File(twin)));
+  const String file = folder_.File(u"Cafe\u0301/Loud.fxp");
   plugin->SetParamValue(0, 0, 0.75f);
   const TBridgeList chosen(NewBridgeArray(1, true));
-  chosen->Items()[0] = NewBridgeString(folder_.File(u"Loud"));
+  chosen->Items()[0] = NewBridgeString(folder_.File(u"Cafe\u0301/Loud"));
   Cocoa.QNPreparePanel(chosen.get(), 1);  // the second type
   form_->SaveModulePreset(*plugin, nullptr);
   ASSERT_TRUE(FileExistsNotDir(file));

@@ -185,6 +185,11 @@ TEST(Streams, ReplaceFileLeavesNoTemporaryFile) {
     EXPECT_NE(error.Message().find(u"missing/state\""), String::npos);
   }
   EXPECT_THROW(ReadFile(folder.File(u"missing")), EFileNotFound);
+
+  const std::filesystem::path similar = folder.Path() / "Songs";
+  std::filesystem::create_directory(similar);
+  EXPECT_THROW(ReplaceFile(folder.File(u"songs/state"), old, NameMatch::Exact), EFileCreateError);
+  EXPECT_TRUE(std::filesystem::is_empty(similar));
 }
 
 TEST(Streams, ReplaceFileSurvivesAPowerCut) {
