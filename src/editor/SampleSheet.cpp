@@ -215,7 +215,7 @@ String TWrapperSmpSheetFrame::StretchTimeText(int value) const {
   const TChannelSample& sample = *Channel();
   const TSave_ChannelSampleParams& params = sample.SaveToRecord();
   // The time may exceed the range of the wheel.
-  if (value == StretchTimeWheel->Max()) value = std::max<int>(value, params.StretchTime);
+  if (value == StretchTimeWheel->Max()) value = std::max(value, int{params.StretchTime});
   const auto padded = [](int number, int below) {
     const std::size_t digits = IntToText(std::max(below - 1, 1)).size();
     const String text = IntToText(number);

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "bindings/CocoaBridge.h"
 #include "platform/Executables.h"
 #include "platform/Files.h"
 #include "platform/ShellFolders.h"
@@ -196,12 +197,13 @@ TEST(PluginFormats, CanComeFromLibraries) {
   EXPECT_EQ(format->GetPluginIDText(files[0]), u"Level 7");
   EXPECT_TRUE(format->CreatePlugin(nullptr, MakePluginRecord(9, u"Level", {}), THostSettings())->Valid);
 
+  ASSERT_TRUE(BindQuenloCocoa());  // loads VST 2 plug-ins
   for (const std::int32_t kind : {PluginKind::AudioUnitEffect, PluginKind::Vst2Effect, PluginKind::Vst3Effect}) {
     TPluginFileInfo file = Plugin(kind, u"/missing", 7);
     file.GUID[0] = 1;
-    const TPluginRecord& record = LoadToVerify(file)->Record;
+    const TPluginRecord record = LoadToVerify(file)->Record;
     const bool isVst = kind != PluginKind::AudioUnitEffect;
-    EXPECT_EQ(record.SubPluginId, isVst ? 0 : 7) << kind;
+    EXPECT_EQ(std::int32_t{record.SubPluginId}, isVst ? 0 : 7) << kind;
     EXPECT_EQ(record.ClassId, isVst ? TGuid() : file.GUID) << kind;
   }
   EndPluginFormats();
