@@ -298,8 +298,7 @@ TEST_F(CocoaDisplay, FocusesTheWindowThatWasActivatedLast) {
       Cocoa.QNSendInput(window->Window, &click);
     }
   }
-  const auto settled = std::chrono::steady_clock::now() + std::chrono::milliseconds(400);
-  RunUntil([&] { return std::chrono::steady_clock::now() > settled; });
+  RunFor(std::chrono::milliseconds(400));
   EXPECT_TRUE(arrives());
 }
 
@@ -334,8 +333,7 @@ TEST_F(CocoaDisplay, ReceivesKeysAfterAClickThatTheForeignWindowIgnores) {
   ASSERT_TRUE(
       RunUntil([&] { return ScreenPixel(120, 120) == ForeignEditor::Color && QGuiApplication::focusWindow(); }));
   ClickWithMouse(120, 120);
-  const auto settled = std::chrono::steady_clock::now() + std::chrono::milliseconds(400);
-  RunUntil([&] { return std::chrono::steady_clock::now() > settled; });
+  RunFor(std::chrono::milliseconds(400));
   UseMouse(PointerEvent::Move, 250, 150);
   TypeKey(A);
   EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; }));

@@ -28,6 +28,10 @@ class CocoaTest : public ::testing::Test {
     }
     return true;
   }
+  void RunFor(std::chrono::milliseconds time) {
+    const auto end = std::chrono::steady_clock::now() + time;
+    RunUntil([&] { return std::chrono::steady_clock::now() > end; });
+  }
 
   BridgeHandle app_ = nullptr;
 };
