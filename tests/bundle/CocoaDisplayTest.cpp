@@ -467,16 +467,29 @@ TEST_F(CocoaDisplay, DialogsTakeTheButtonReleaseAndReturnDeclinesAWarning) {
   Cocoa.QNObjectDispose(timer);
 }
 
+/// Confirms file dialogs with the Return key.
+class DialogConfirmer {
+ public:
+  DialogConfirmer() {
+    ticks_.Then = [](TEventData&) {
+      constexpr int Return = 28;
+      FocusWindowAt(640, 480);
+      PressKey(Return);
+    };
+  }
+  ~DialogConfirmer() { Cocoa.QNObjectDispose(timer_); }
+  DialogConfirmer(const DialogConfirmer&) = delete;
+  DialogConfirmer& operator=(const DialogConfirmer&) = delete;
+
+ private:
+  const BridgeHandle timer_ = Cocoa.QNTimerCreate(50);
+  EventLog ticks_{timer_};
+};
+
 TEST_F(CocoaDisplay, FileDialogsIgnoreTheCurrentFolderAndThoseOfOtherDialogs) {
   const std::filesystem::path start = std::filesystem::current_path();
   std::filesystem::current_path("/");
-  const BridgeHandle timer = Cocoa.QNTimerCreate(50);
-  EventLog ticks(timer);
-  ticks.Then = [](TEventData&) {
-    constexpr int Return = 28;
-    FocusWindowAt(640, 480);
-    PressKey(Return);
-  };
+  const DialogConfirmer confirmer;
   const TBridgeText name = StringToCFString(u"new.state"), otherFolder = StringToCFString(u"/tmp");
   BridgePanel panel;
   panel.FileName = name.get();
@@ -488,7 +501,6 @@ TEST_F(CocoaDisplay, FileDialogsIgnoreTheCurrentFolderAndThoseOfOtherDialogs) {
   const TBridgeList result(panel.Result);
   ASSERT_TRUE(result);
   EXPECT_EQ(ToUtf8(CFStringToString(result->StringAt(0))), start / "new.state");
-  Cocoa.QNObjectDispose(timer);
 }
 
 TEST_F(CocoaDisplay, FileDialogsFindFilesByTheirTypedPath) {
@@ -496,13 +508,7 @@ TEST_F(CocoaDisplay, FileDialogsFindFilesByTheirTypedPath) {
   const std::filesystem::path file = home.Path() / "Music/Cafe\u0301/Song.state";
   std::filesystem::create_directories(file.parent_path());
   std::ofstream(file) << "song";
-  const BridgeHandle timer = Cocoa.QNTimerCreate(50);
-  EventLog ticks(timer);
-  ticks.Then = [](TEventData&) {
-    constexpr int Return = 28;
-    FocusWindowAt(640, 480);
-    PressKey(Return);
-  };
+  const DialogConfirmer confirmer;
   for (const StringView name : {u"caf\u00E9/song.state", u"~/music/CAFE\u0301/Song.state"}) {
     const TBridgeText start = StringToCFString(home.File(u"Music")), typed = StringToCFString(String(name));
     BridgePanel panel;
@@ -512,7 +518,6 @@ TEST_F(CocoaDisplay, FileDialogsFindFilesByTheirTypedPath) {
     const TBridgeList result(panel.Result);
     EXPECT_EQ(ToUtf8(CFStringToString(result->StringAt(0))), file);
   }
-  Cocoa.QNObjectDispose(timer);
 }
 
 TEST_F(CocoaDisplay, KnowsTheKeysThatAreHeldWhileAnotherProgramDropsFiles) {
