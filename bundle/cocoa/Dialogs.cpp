@@ -14,6 +14,7 @@
 #include <QSplitter>
 #include <QTimer>
 #include <QTreeView>
+#include <QValidator>
 #include <cstdio>
 
 #include "bundle/cocoa/Application.h"
@@ -149,6 +150,18 @@ std::vector<TypeGroup> GroupsOf(BridgePanel& panel) {
   return groups;
 }
 
+/// Removes quotation marks from the name of a new file. Qt would read them as separators between several names.
+class NameValidator : public QValidator {
+ public:
+  using QValidator::QValidator;
+
+  State validate(QString& name, int& position) const override {
+    position -= static_cast<int>(name.left(position).count('"'));
+    name.remove('"');
+    return Acceptable;
+  }
+};
+
 /// Completes the name of a new file before Qt asks whether to replace an existing one.
 class FileDialog : public QFileDialog {
  public:
@@ -159,6 +172,8 @@ class FileDialog : public QFileDialog {
 
  protected:
   void accept() override {
+    const QString chosen = selectedFiles().value(0);
+    if (chosen.isEmpty()) return;  // Without a name, Qt would return an empty path for "Computer".
     auto* edit = findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
     QString name = edit ? edit->text() : QString();
     if (name == "~" || name.startsWith("~/")) name.replace(0, 1, QDir::homePath());
@@ -166,17 +181,22 @@ class FileDialog : public QFileDialog {
     const bool hasSuffix = std::ranges::any_of(
         Suffixes, [&name](const QString& offered) { return name.endsWith('.' + offered, Qt::CaseInsensitive); });
     const bool isFolder = name.endsWith('/') || QFileInfo(directory(), name).isDir();
-    if (!name.isEmpty() && !suffix.isEmpty() && !hasSuffix && !isFolder) name += '.' + suffix;
+    if (!name.isEmpty() && !suffix.isEmpty() && !isFolder) {
+      if (!hasSuffix) name += '.' + suffix;
+      if (name.contains("./")) name = QDir::cleanPath(directory().filePath(name));
+    }
     const QString path = PathOnDisk(name);
+    const QDir typedFolder(directory().filePath(path));
     auto* files = findChild<QAbstractItemView*>(QStringLiteral("listView"));
-    if (edit && files && (path != edit->text() || path.contains('/'))) {
+    // If a folder is selected, Qt opens it, and the typed name stays for a file in it.
+    if (edit && files && !QFileInfo(chosen).isDir() && (path != edit->text() || path.contains('/'))) {
       // With signals, Qt would select the file in the list, and replace the typed path by the file's name.
       const QSignalBlocker quiet(edit);
       edit->setText(path);
       files->selectionModel()->clearSelection();
     }
     QFileDialog::accept();
-    if (edit && isFolder && isVisible()) edit->clear();  // the dialog now shows that folder
+    if (edit && isVisible() && directory() == typedFolder) edit->clear();
   }
 
  private:
@@ -215,6 +235,8 @@ std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
   dialog.setOption(QFileDialog::DontUseNativeDialog);
   dialog.resize((QSizeF(720, 460) * PixelDensity()).toSize());
   dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+  auto* edit = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
+  if (save && edit) edit->setValidator(new NameValidator(edit));
   dialog.setFileMode(panel.FoldersOnly     ? QFileDialog::Directory
                      : save                ? QFileDialog::AnyFile
                      : panel.AllowMultiple ? QFileDialog::ExistingFiles

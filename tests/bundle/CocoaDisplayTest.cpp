@@ -520,6 +520,60 @@ TEST_F(CocoaDisplay, FileDialogsFindFilesByTheirTypedPath) {
   }
 }
 
+/// Shows the dialog for a new project, and returns the path that the user has chosen.
+static String AskForNewProject(const String& folder, StringView proposed) {
+  const TBridgeText start = StringToCFString(folder), name = StringToCFString(String(proposed));
+  const TBridgeList types(NewBridgeArray(1, true));
+  types->Items()[0] = NewBridgeString(u"state");
+  BridgePanel panel;
+  panel.FileTypes = types.get();
+  panel.Folder = start.get();
+  panel.FileName = name.get();
+  Cocoa.QNRunSavePanel(&panel);
+  const TBridgeList result(panel.Result);
+  return result ? CFStringToString(result->StringAt(0)) : String();
+}
+
+TEST_F(CocoaDisplay, FileDialogsCorrectTheTypedNameOfANewFile) {
+  const HomeFolder home;
+  std::filesystem::create_directory(home.Path() / "Songs");
+  const DialogConfirmer confirmer;
+  for (const auto& [typed, saved] :
+       {std::pair<StringView, StringView>(u"../song", u"song.state"), {u"\"Mix\" 7\"", u"Songs/Mix 7.state"}}) {
+    EXPECT_EQ(AskForNewProject(home.File(u"Songs"), typed), home.File(saved));
+  }
+}
+
+TEST_F(CocoaDisplay, FileDialogsKeepTheTypedNameWhileTheUserOpensAFolder) {
+  constexpr int Tab = 15, O = 24, S = 31, Shift = 42, Alt = 56, Down = 108;
+  const auto type = [](int key, int modifier) {
+    HoldKey(modifier, true);
+    TypeKey(key);
+    HoldKey(modifier, false);
+  };
+  const HomeFolder home;
+  for (const char* name : {"Loops", "Songs"}) std::filesystem::create_directory(home.Path() / name);
+  const String expected = home.File(u"Songs/song.state");
+  const BridgeHandle timer = Cocoa.QNTimerCreate(50);
+  String saved;
+  // Qt lists the folders in the background. If they appear too late, try again and wait longer.
+  for (std::size_t wait = 5; wait < 200 && saved != expected; wait *= 4) {
+    EventLog ticks(timer);
+    ticks.Then = [&](TEventData&) {
+      constexpr std::size_t buttonPress = 5;  // ticks until a button that was pressed with the keyboard is released
+      if (ticks.Kinds.size() < wait || ticks.Kinds.size() % buttonPress != 0) return;
+      FocusWindowAt(640, 480);
+      if (ticks.Kinds.size() > wait) return type(S, Alt);  // "Save"
+      type(Tab, Shift);                                    // to the list of folders
+      TypeKey(Down);
+      type(O, Alt);  // "Open"
+    };
+    saved = AskForNewProject(home.File(u""), u"song");
+  }
+  EXPECT_EQ(saved, expected);
+  Cocoa.QNObjectDispose(timer);
+}
+
 TEST_F(CocoaDisplay, KnowsTheKeysThatAreHeldWhileAnotherProgramDropsFiles) {
   TestWindow window(app_, {100, 100, 300, 200});
   ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
