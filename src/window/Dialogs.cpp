@@ -5,6 +5,7 @@
 
 #include "runtime/DiskName.h"
 #include "window/Application.h"
+#include "window/MouseOwner.h"
 #include "window/Screen.h"
 
 namespace meshlo {
@@ -85,7 +86,7 @@ std::vector<TFileType> ParseFilter(StringView filter) {
 }
 
 bool TOpenDialog::Execute() {
-  SetCaptureControl(nullptr);
+  MouseOwner::Cancel();
   const auto [folder, name] = SplitPath(FileName);
   if (initialDir_.empty()) SetInitialDir(folder);
   if (initialDir_.empty()) {

@@ -3,6 +3,7 @@
 #include "runtime/MainQueue.h"
 #include "support/WindowFixture.h"
 #include "window/Action.h"
+#include "window/Dialogs.h"
 #include "window/Menu.h"
 #include "window/MouseHelp.h"
 #include "window/MouseOwner.h"
@@ -542,6 +543,13 @@ TEST_F(Controls, APressEndsWithoutAClickWhenItsReleaseIsLost) {
   Mouse(form_, MouseAction::Down, 25, 15);
   probe_->SetEnabled(false);
   EXPECT_EQ(GetCaptureControl(), nullptr) << "no event reaches a disabled control";
+  Mouse(form_, MouseAction::Up, 25, 15);
+}
+
+TEST_F(Controls, APressEndsWhenAFileDialogOpens) {
+  Mouse(form_, MouseAction::Down, 25, 15);
+  New<TOpenDialog>(form_)->Execute();
+  EXPECT_EQ(probe_->Log, (Log{"down 0 at 5,5", "up 0 at -1,-1"}));
   Mouse(form_, MouseAction::Up, 25, 15);
 }
 
