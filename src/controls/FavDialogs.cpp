@@ -23,7 +23,10 @@ void TFavSaveDialog::AddExtension() {
                           : std::ranges::any_of(types, [&](const TFileType& type) {
                               return !type.Extension.empty() && EndsWithText(FileName, withPoint(type.Extension));
                             });
-  if (!hasOne) FileName += withPoint(index < types.size() ? types[index].Extension : DefaultExt);
+  if (hasOne) return;
+  const String extension = withPoint(index < types.size() ? types[index].Extension : DefaultExt);
+  FileName += extension;
+  Files.front() += extension;
 }
 
 bool TFavSaveDialog::Execute() {

@@ -132,8 +132,7 @@ void TSynthEditorForm::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu*
   dialog->FileName = main_->GetPathManager().GetPath(PathId::PluginPresets, module.PresetFolder(), 0,
                                                      PathFlag::CreateFolder | PathFlag::CreateFolderOfSubPath) +
                      u"untitled" + String(otherTypes.empty() ? StateFileExtension : u"");
-  if (dialog->Execute() && Scene->FindBox(&module))
-    module.SavePreset(dialog->InitialDir() + u"/" + ExtractFileName(dialog->FileName));  // in the exact folder
+  if (dialog->Execute() && Scene->FindBox(&module)) module.SavePreset(dialog->Files.front());
 }
 
 /// Creates the preset file that is being dragged. It does not exist before the drop.

@@ -35,6 +35,7 @@ TEST_F(FileDialogs, AddsTheExtensionOfTheSelectedType) {
     Cocoa.QNPreparePanel(chosen.get(), c.FilterIndex - 1);
     ASSERT_TRUE(dialog->Execute());
     EXPECT_EQ(dialog->FileName, c.Result);
+    EXPECT_EQ(dialog->Files.front(), c.Result);
   }
   const Owned<TFavSaveDialog> dialog(New<TFavSaveDialog>(nullptr));
   dialog->Filter = themes;

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "bindings/BridgeObjects.h"
 #include "bindings/abi/Translator.h"
@@ -415,15 +416,18 @@ TEST_F(EditorForm, SavesPresetFilesAndLoadsThemWhenDropped) {
   TModularPlugin* const plugin = AddHostedModule(main_->Graph.Map, owner_, {.Info = record});
   ASSERT_TRUE(plugin);
   EXPECT_EQ(plugin->PresetFormats(), pfVstProgram | pfVstBank);
-  for (const StringView twin : {u"Caf\u00E9", u"Cafe\u0301"})  // two folders that look the same
+  // Two folders that look the same, and two files.
+  for (const StringView twin : {u"Caf\u00E9", u"Cafe\u0301"})
     std::filesystem::create_directory(ToUtf8(folder_.File(twin)));
-  const String file = folder_.File(u"Cafe\u0301/Loud.fxp");
+  const String file = folder_.File(u"Cafe\u0301/Cafe\u0301.fxp"), other = folder_.File(u"Cafe\u0301/Caf\u00E9.fxp");
+  for (const String& twin : {file, other}) std::ofstream(ToUtf8(twin)).close();
   plugin->SetParamValue(0, 0, 0.75f);
   const TBridgeList chosen(NewBridgeArray(1, true));
-  chosen->Items()[0] = NewBridgeString(folder_.File(u"Cafe\u0301/Loud"));
+  chosen->Items()[0] = NewBridgeString(folder_.File(u"Cafe\u0301/Cafe\u0301"));
   Cocoa.QNPreparePanel(chosen.get(), 1);  // the second type
   form_->SaveModulePreset(*plugin, nullptr);
-  ASSERT_TRUE(FileExistsNotDir(file));
+  ASSERT_GT(FileSizeByName(file), 0);
+  EXPECT_EQ(FileSizeByName(other), 0);
   plugin->SetParamValue(0, 0, 0);
 
   TDropFileTarget& target = *form_->DropFileTarget;
