@@ -48,6 +48,15 @@ std::string TimeText(std::time_t time) {
   return text;
 }
 
+/// Asks the user where to save. Returns nothing if the user cancels.
+std::optional<ProjectFile> ChooseFile(const std::string& proposed) {
+  const Owned<TSaveDialog> dialog(New<TSaveDialog>(nullptr));
+  dialog->Filter = u"Projects|*.state";
+  dialog->FileName = ToUtf16(proposed);
+  if (!dialog->Execute()) return {};
+  return ProjectFile(ToUtf8(dialog->Files.front()));
+}
+
 }  // namespace
 
 bool OfferUnsavedWork(Options& options) {
@@ -146,24 +155,16 @@ void Project::ShowName() {
   window_.SetTitle((name.empty() ? "" : name + " - ") + session_.Plug().Info->LongName);
 }
 
-bool Project::ChooseFile() {
-  const Owned<TSaveDialog> dialog(New<TSaveDialog>(nullptr));
-  dialog->Filter = u"Projects|*.state";
-  dialog->FileName = ToUtf16(session_.File.Path);
-  if (!dialog->Execute()) return false;
-  session_.File = ProjectFile(ToUtf8(dialog->Files.front()));
-  return true;
-}
-
 bool Project::Save() {
-  const ProjectFile before = session_.File;
-  if (before.Path.empty() && !ChooseFile()) return false;
-  while (true) {
+  std::optional<ProjectFile> file = session_.File;
+  if (file->Path.empty()) file = ChooseFile({});
+  while (file) {
     try {
       const std::vector<std::byte> state = session_.State();
       // The keeper receives the state first. If the disk then hangs and the user ends the editor, no work is lost.
+      // Until the project is saved, that work belongs to the old file.
       keeper_.Keep(session_.File.Path, state);
-      session_.SaveState(state);
+      session_.SaveState(state, *file);
       keeper_.Keep(session_.File.Path, {});
       copied_ = Clock::now();
       ShowName();
@@ -173,12 +174,11 @@ bool Project::Save() {
       const int answer = MessageDlg(error.Message() + u"\n\nThe project was not saved.", AlertType::Error,
                                     AlertButton::Retry | AlertButton::Ignore | AlertButton::Cancel,
                                     {u"Cancel", u"Try again", u"Save elsewhere"});
-      if (answer == AlertAnswer::Cancel || (answer == AlertAnswer::Ignore && !ChooseFile())) {
-        session_.File = before;
-        return false;
-      }
+      if (answer == AlertAnswer::Cancel) return false;
+      if (answer == AlertAnswer::Ignore) file = ChooseFile(file->Path);
     }
   }
+  return false;
 }
 
 bool Project::MayClose() {

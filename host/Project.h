@@ -33,7 +33,6 @@ class Project {
 
   /// Returns false if the user cancels.
   bool Save();
-  bool ChooseFile();
   void ShowName();
   /// Asks whether to save changes. Returns false if the user cancels.
   bool MayClose();

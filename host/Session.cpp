@@ -152,10 +152,11 @@ std::vector<std::byte> Session::UnsavedState() {
 
 void Session::SetUnchanged() { unchanged_ = StateWithoutViews(State()); }
 
-void Session::SaveState(std::span<const std::byte> state) {
-  if (File.Path.empty()) return;
-  const std::string before = File.Path;
-  File.Save(state);
+void Session::SaveState(std::span<const std::byte> state, ProjectFile file) {
+  if (file.Path.empty()) return;
+  const std::string before = file.Path;
+  file.Save(state);
+  File = std::move(file);
   unchanged_ = StateWithoutViews(state);
   if (File.Path == before) return;
   const std::string message =

@@ -37,9 +37,10 @@ class Session {
   /// nested instances.
   std::vector<std::byte> UnsavedState();
   void SetUnchanged();
-  /// Writes the project to its file, if it has one. Shows a warning if another program has changed that file, because
-  /// the project then gets a new one.
-  void SaveState(std::span<const std::byte> state);
+  /// Writes the project to `file`, which becomes its File. Does nothing if the path is empty. Shows a warning if
+  /// another program has changed that file, because the project then gets a new one.
+  void SaveState(std::span<const std::byte> state, ProjectFile file);
+  void SaveState(std::span<const std::byte> state) { SaveState(state, File); }
   ProjectFile File;
   void AddPlugin(const std::string& name);
   /// Returns whether the graph has neither connections nor added plug-ins.

@@ -331,6 +331,27 @@ TEST_F(UnsavedWorkTest, GoesToTheTrashIfTheUserDiscardsIt) {
   EXPECT_TRUE(std::filesystem::exists(Trash + "Unsaved.state"));
 }
 
+/// The program ends before the user has found a place to which the project can be saved.
+TEST_F(UnsavedWorkTest, KeepsTheProjectsNameUntilTheProjectIsSaved) {
+  const pid_t program = ::fork();
+  if (program == 0) {
+    host::Keeper keeper;
+    keeper.Start([](const std::string&) {});
+    host::Session session(host::Options(), Application->Handle());
+    host::EditorWindow window(Application->Handle(), session.Plug(), {600, 400}, false);
+    host::Project project(session, window, keeper);
+    session.AddPlugin(TestPluginFile("Gain"));
+    const TBridgeList chosen(NewBridgeArray(1, true));
+    chosen->Items()[0] = NewBridgeString(u"/missing/song.state");
+    Cocoa.QNPreparePanel(chosen.get(), 0);
+    Cocoa.QNPrepareAlert(AlertAnswer::Cancel);
+    window.OnSave();
+    ::kill(::getpid(), SIGKILL);
+  }
+  ::waitpid(program, nullptr, 0);
+  EXPECT_EQ(host::FindUnsavedWork("").size(), 1u);
+}
+
 /// Without the keeper's process, the editor writes the work itself.
 TEST_F(UnsavedWorkTest, ReplacesTheFileFromWhichItWasOpened) {
   const std::string opened = Write("", "older");
