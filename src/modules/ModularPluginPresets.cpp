@@ -71,10 +71,14 @@ String TModularPlugin::PathOf(const PresetFile& file) const {
 /// Updates the list, and returns the index of the preset, or -1 if the file is not in the list.
 int TModularPlugin::FindPreset(StringView fileName) {
   ListPresets();
+  int similar = -1;  // a file whose name differs only in letter case
   for (std::size_t i = 0; i < presetFiles_->size(); ++i) {
-    if (SameText(PathOf((*presetFiles_)[i]), fileName)) return ProgramCount() + static_cast<int>(i);
+    const String path = PathOf((*presetFiles_)[i]);
+    const int index = ProgramCount() + static_cast<int>(i);
+    if (path == fileName) return index;
+    if (SameText(path, fileName)) similar = index;
   }
-  return -1;
+  return similar;
 }
 
 String TModularPlugin::GetPresetName(int index) {
