@@ -23,6 +23,7 @@ void TPresetMenu::DoPopup(TObject* sender) {
   add(u"Save preset as...", On<&TPresetMenu::SaveClicked>(this)).Flags = qmfDraggable;
   std::vector<String> programs, files;
   plugin->GetPresetInfo(programs, files);
+  current_ = plugin->GetCurrentPreset();
   if (!programs.empty() || !files.empty()) add(u"-");
   const bool asTree = plugin->GetMenuAsTree();
   const auto addPresets = [&](std::span<const String> names, std::size_t first, StringView separator) {
@@ -51,7 +52,7 @@ void TPresetMenu::DoPopup(TObject* sender) {
 
 void TPresetMenu::MarkCurrent(TQuickMenuItem* item, const String& name) {
   item->SetVisible(!name.empty());  // banks can have a hundred empty programs
-  item->SetChecked(item->Tag == Plugin()->GetCurrentPreset());
+  item->SetChecked(item->Tag == current_);
 }
 
 void TPresetMenu::PresetClicked(TObject* item) {

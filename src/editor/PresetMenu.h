@@ -22,6 +22,8 @@ class TPresetMenu : public TQuickPopupMenu {
   void PresetClicked(TObject* item);
   void SaveClicked(TObject*);
   void TreeClicked(TObject* item);
+
+  int current_ = -1;  // the plug-in's current preset when the menu was opened
 };
 
 }  // namespace meshlo

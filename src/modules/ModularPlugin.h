@@ -166,15 +166,16 @@ class TModularPlugin final : public TModularModule {
   int GetPresetCount();
   void GetPresetLists(std::vector<String>& programs, std::vector<String>& files);
   String GetPresetName(int index);
-  /// Returns -1 if there is none.
-  int GetCurrentPreset() const;
+  /// Returns -1 if there is none, or if it is missing.
+  int GetCurrentPreset();
   /// Returns false if the preset does not load. The user then gets a message.
   bool SetCurrentPreset(int index);
   /// Selects the next or previous preset that has a name and loads. Only the first preset that fails to load is
   /// reported to the user.
   void StepPreset(int delta);
   /// Sets the current preset as a project has saved it, without loading the preset. If its index has changed, the
-  /// preset is found by its name. A missing preset becomes the current one once the plug-in lists it.
+  /// preset is found by its name. A missing preset becomes the current one once it is listed, unless there already is
+  /// one.
   void RestoreCurrentPreset(int index, StringView name);
   /// Returns index and name of the current preset, even if it is missing. The index is -1 if there is none.
   std::pair<int, String> PresetForProject();
@@ -268,8 +269,8 @@ class TModularPlugin final : public TModularModule {
   std::unique_ptr<TVanticPlugin> CreatePlugin();
   void SetPlugin(std::unique_ptr<TVanticPlugin> plugin);
   void ReportFailedLoad(StringView what);
-  void StoreCurrentPreset(int index);
-  void ShowCurrentPreset(int index);
+  void ChoosePreset(int index);
+  void ShowPresetName();
   void RestoreStates(const LoadInProgress& load);
   std::int64_t AskToRestoreState();
   void KeepRefusedState(const TSharedBytes& state);
@@ -401,9 +402,8 @@ class TModularPlugin final : public TModularModule {
   std::optional<TIOIDList> savedIOs_;  // the ports in the last state that was loaded
 
   std::optional<std::vector<PresetFile>> presetFiles_;  // unset until the files are listed
-  int currentPreset_ = -1;                              // for a file, relative to the number of programs
-  bool isPresetFile_ = false;                           // the current preset is a file
-  std::pair<int, String> chosenPreset_{-1, {}};         // index and name, kept if the preset is missing
+  std::pair<int, String> chosenPreset_{-1, {}};         // last known index and name, kept if the preset is missing
+  bool isProgramChosen_ = false;                        // one of the plug-in's own programs, not a file
 };
 
 }  // namespace meshlo

@@ -45,7 +45,7 @@ void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TVie
   if (window_ && !(request.KeepOpen && editor.IsOpen && showsIt)) {
     window_->Attach(editor, *this);
     window_->SetCaption(module_.Caption);
-    window_->SetPresetName(module_.GetPresetName(module_.GetCurrentPreset()));
+    module_.ShowPresetName();
   }
   if (request.KeepOpen && editor.IsOpen) {
     editor.SetVisible(true);

@@ -418,9 +418,7 @@ void TModularPlugin::ApplyChanges() {
   for (const auto& [change, bit] : codes) code |= changes & change ? bit : 0;
   if (changes & PluginChangeFlag::InfoText) Map->Notify(&TModularMapListener::ModulePluginChanged, this);
   if (code) Callback.PluginChanged(*this, code);
-  // The programs or their names may have changed.
-  if (GetCurrentPreset() < 0) RestoreCurrentPreset(chosenPreset_.first, chosenPreset_.second);
-  if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(GetPresetName(GetCurrentPreset()));
+  ShowPresetName();  // the programs or their names may have changed
   if (changes & PluginChangeFlag::ParamCount) RefreshParamPorts();
   if (changes & PluginChangeFlag::Controllers) RefreshControllerOutputs();
   if (changes & PluginChangeFlag::VoiceOutputs) RefreshVoiceOutputNames();

@@ -33,12 +33,6 @@ String TModularPlugin::PresetFolder() const {
 }
 
 void TModularPlugin::ListPresets() {
-  const int current = FindPresetFile(GetCurrentPreset()) ? GetCurrentPreset() : -1;  // its index may change
-  const AtExit findAgain([this, current, name = current < 0 ? String() : GetPresetName(current)] {
-    if (current < 0) return;
-    StoreCurrentPreset(-1);
-    RestoreCurrentPreset(current, name);
-  });
   presetFiles_.emplace();
   if (!Map->PathManager) return;
   const String extension(StateFileExtension);
@@ -74,13 +68,17 @@ String TModularPlugin::PathOf(const PresetFile& file) const {
   return Map->PathManager->GetPathByID(PathId::PluginPresets, file.Root) + PresetFolder() + file.Name;
 }
 
-/// Returns the index of the preset, or -1 if the file is not in the list.
+/// Updates the list, and returns the index of the preset, or -1 if the file is not in the list.
 int TModularPlugin::FindPreset(StringView fileName) {
-  if (!presetFiles_) ListPresets();
+  ListPresets();
+  int similar = -1;  // a file whose name differs only in letter case
   for (std::size_t i = 0; i < presetFiles_->size(); ++i) {
-    if (SameText(PathOf((*presetFiles_)[i]), fileName)) return ProgramCount() + static_cast<int>(i);
+    const String path = PathOf((*presetFiles_)[i]);
+    const int index = ProgramCount() + static_cast<int>(i);
+    if (path == fileName) return index;
+    if (SameText(path, fileName)) similar = index;
   }
-  return -1;
+  return similar;
 }
 
 String TModularPlugin::GetPresetName(int index) {
@@ -89,48 +87,64 @@ String TModularPlugin::GetPresetName(int index) {
   return file ? WideChangeFileExt(file->Name, {}) : String();
 }
 
+/// Finds the chosen preset in the current lists. A file is found by its name, because other presets may have been added
+/// or removed before it. One of the plug-in's own programs keeps its index: it can be renamed, and a plug-in can have
+/// thousands of programs, whose names take too long to read.
+int TModularPlugin::GetCurrentPreset() {
+  auto& [index, name] = chosenPreset_;
+  if (index < 0) return -1;
+  const int count = GetPresetCount();
+  const auto isProgram = [this](int i, StringView listed) {
+    return i < ProgramCount() && !listed.starts_with(PresetFolderPrefix);
+  };
+  const String listed = GetPresetName(index);
+  if (isProgramChosen_) {
+    if (!isProgram(index, listed)) return -1;
+    if (!listed.empty()) name = listed;  // a plug-in that has crashed returns no names
+    return index;
+  }
+  if (index < count && listed == name) {
+    isProgramChosen_ = isProgram(index, listed);
+    return index;
+  }
+  for (int i = count - 1; i >= 0; --i) {  // files come last
+    const String other = GetPresetName(i);
+    if (isProgram(i, other)) break;
+    if (other == name) return index = i;
+  }
+  return -1;
+}
+
 void TModularPlugin::RestoreCurrentPreset(int index, StringView name) {
-  if (index < 0) return;
-  if (index < GetPresetCount() && GetPresetName(index) == name) {
-    StoreCurrentPreset(index);
-    return;
-  }
-  const auto file =
-      std::ranges::find(*presetFiles_, name, [](const PresetFile& f) { return WideChangeFileExt(f.Name, {}); });
-  if (file != presetFiles_->end()) {
-    StoreCurrentPreset(ProgramCount() + static_cast<int>(file - presetFiles_->begin()));
-  } else {
-    chosenPreset_ = {index, String(name)};
-  }
+  const int current = GetCurrentPreset();
+  chosenPreset_ = {index, String(name)};
+  isProgramChosen_ = false;
+  if (GetCurrentPreset() < 0 && current >= 0) ChoosePreset(current);
 }
 
 std::pair<int, String> TModularPlugin::PresetForProject() {
-  const int current = GetCurrentPreset();
-  return current < 0 ? chosenPreset_ : std::pair{current, GetPresetName(current)};
+  GetCurrentPreset();  // updates the index and name
+  return chosenPreset_;
 }
 
-int TModularPlugin::GetCurrentPreset() const {
-  if (isPresetFile_) return ProgramCount() + currentPreset_;
-  return currentPreset_ < ProgramCount() ? currentPreset_ : -1;
-}
-
-/// Files are numbered after the plug-in's own programs. Their index is stored relative to the number of programs,
-/// because the plug-in may add or remove some.
-void TModularPlugin::StoreCurrentPreset(int index) {
+void TModularPlugin::ChoosePreset(int index) {
   chosenPreset_ = {index, GetPresetName(index)};
-  isPresetFile_ = index >= ProgramCount() || chosenPreset_.second.starts_with(PresetFolderPrefix);
-  currentPreset_ = isPresetFile_ ? index - ProgramCount() : index;
+  isProgramChosen_ = false;
+  ShowPresetName();
+}
+
+void TModularPlugin::ShowPresetName() {
+  const String name = PresetForProject().second;
+  if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(name);
 }
 
 bool TModularPlugin::SetCurrentPreset(int index) {
   Callback.LogMessage(u"SetCurrentPreset(" + IntToText(index) + u")");
   if (index < 0) return false;
-  if (index < ProgramCount()) {
-    plugin_->SetCurrentProgram(index);
-  } else if (const PresetFile* file = FindPresetFile(index)) {
-    if (!LoadPreset(PathOf(*file))) return false;
-  }
-  ShowCurrentPreset(index);
+  if (const PresetFile* file = FindPresetFile(index)) return LoadPreset(PathOf(*file));
+  if (index < ProgramCount()) plugin_->SetCurrentProgram(index);
+  if (!plugin_ || plugin_->HasFailed()) return false;
+  ChoosePreset(index);
   return true;
 }
 
@@ -145,11 +159,6 @@ void TModularPlugin::StepPreset(int delta) {
     failed = true;
   }
   if (count > 0 && !failed) SetCurrentPreset(after(1));  // no preset has a name
-}
-
-void TModularPlugin::ShowCurrentPreset(int index) {
-  StoreCurrentPreset(index);
-  if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(chosenPreset_.second);
 }
 
 TPresetFormats TModularPlugin::PresetFormats() {
@@ -228,7 +237,7 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
   if (AcceptsPresetFile(fileName)) {
     const During restoring(restoringState_, true);
     if (!plugin_->LoadFile(fileName, false)) return false;
-    ShowCurrentPreset(FindPreset(fileName));
+    ChoosePreset(FindPreset(fileName));
     return true;
   }
   const bool wrapped = SameText(plugin_->Name, WrapperPluginName);
@@ -250,7 +259,7 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
   } else {
     taken = ApplyPresetState(std::move(preset.State));
   }
-  if (taken) ShowCurrentPreset(FindPreset(fileName));
+  if (taken) ChoosePreset(FindPreset(fileName));
   if (std::exchange(flagsChangedWhileRestoring_, false)) Callback.ThreadingChanged();
   return taken;
 }
@@ -275,8 +284,7 @@ void TModularPlugin::SavePreset(StringView fileName) {
                            .IsGenerator = !plugin_->IsEffect};
   ReplaceFile(fileName, [&](TFileStream& file) { WriteSinglePluginStateFile(file, StateFileFormat, info); });
   keptState_ = plugin_->State();
-  ListPresets();
-  if (const int index = FindPreset(fileName); index >= 0) ShowCurrentPreset(index);
+  if (const int index = FindPreset(fileName); index >= 0) ChoosePreset(index);
 }
 
 bool TModularPlugin::LoadSampleFile(StringView fileName) { return ChannelSample.LoadSample(fileName); }

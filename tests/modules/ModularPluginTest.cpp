@@ -574,6 +574,14 @@ TEST_F(ModularPluginTest, SkipsPresetsThatHaveNoNameOrDoNotLoad) {
   EXPECT_NE(Owner.Messages[0].find(u"B.ovs"), String::npos);
   gain.StepPreset(1);
   EXPECT_EQ(gain.GetPresetName(gain.GetCurrentPreset()), u"A");
+
+  // Names can differ only in letter case.
+  std::filesystem::copy(DiskName(folder + u"A.ovs"), DiskName(folder) + "a.ovs");
+  gain.LoadPreset(folder + u"a.ovs");
+  for (const StringView name : {u"a", u"D"}) {
+    EXPECT_EQ(gain.GetPresetName(gain.GetCurrentPreset()), name);
+    gain.StepPreset(1);
+  }
   Graph.Map.PathManager = nullptr;
 }
 

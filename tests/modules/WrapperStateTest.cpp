@@ -11,8 +11,11 @@
 #include "hosting/WrapperState.h"
 #include "modules/WrapperFixture.h"
 #include "platform/Files.h"
+#include "runtime/DiskName.h"
 #include "runtime/MainQueue.h"
+#include "settings/HostPaths.h"
 #include "support/HomeFolder.h"
+#include "vantic/PathManagerWrapper.h"
 #include "vst/Vst3Objects.h"
 #include "vst/VstPlugin.h"
 
@@ -132,22 +135,74 @@ TEST_F(Wrapper, FindsAPluginInstalledElsewhere) {
 }
 
 /// The plug-in lists preset files after its own programs.
-TEST_F(WrappedVst3, KeepsTheChosenPresetFileWhenThePluginAddsPrograms) {
+TEST_F(WrappedVst3, KeepsTheChosenPresetWhenThePluginChangesItsList) {
   const HomeFolder home;
   plugin_->UpdateState();
   TModularPlugin& module = Open(*plugin_, {plugin_->State()});
-  ASSERT_TRUE(ForceDirectories(home.File(u".vst3/presets/Maker/Probe")));
-  module.SavePreset(home.File(u".vst3/presets/Maker/Probe/Quiet.vstpreset"));
+  const String folder = home.File(u".vst3/presets/Maker/Probe/");
+  ASSERT_TRUE(ForceDirectories(folder));
+  module.SavePreset(folder + u"Quiet.vstpreset");
   QueryInterface<vst3::IUnitHandler>(vst3Probe_->Handler)->notifyProgramListChange(0, 0);
   module.Idle();
   ASSERT_EQ(module.GetPresetCount(), 5);
   ASSERT_TRUE(module.SetCurrentPreset(4));
-  EXPECT_EQ(module.PresetForProject(), (std::pair{4, String(u"VST - User/Quiet")}));
+  const String quiet = u"VST - User/Quiet";
+  EXPECT_EQ(module.PresetForProject(), (std::pair{4, quiet}));
+  const auto report = [&](int lists) {
+    vst3Probe_->ProgramLists = lists;
+    vst3Probe_->Handler->restartComponent(vst3::kIoChanged);
+    module.Idle();
+  };
   vst3Probe_->HasBanks = true;
-  vst3Probe_->ProgramLists = 2;
-  vst3Probe_->Handler->restartComponent(vst3::kIoChanged);
-  module.Idle();
-  EXPECT_EQ(module.PresetForProject(), (std::pair{8, String(u"VST - User/Quiet")}));
+  report(2);
+  vst3Probe_->ProgramNameQueries = 0;
+  EXPECT_EQ(module.PresetForProject(), (std::pair{8, quiet}));
+  EXPECT_LE(vst3Probe_->ProgramNameQueries, 1) << "a plug-in can have thousands of programs";
+  for (const auto& [file, index] : {std::pair{u"Soft", 8}, {u"Loud", 9}}) {
+    module.SavePreset(folder + file + u".vstpreset");
+    report(2);
+    EXPECT_EQ(module.PresetForProject(), (std::pair{index, quiet})) << "the files are sorted by name";
+  }
+  module.RestoreCurrentPreset(8, quiet);
+  EXPECT_EQ(module.GetCurrentPreset(), 9) << "the project was saved before the other file was added";
+
+  ASSERT_TRUE(module.SetCurrentPreset(5));
+  for (const int lists : {1, 2}) {
+    report(lists);
+    EXPECT_EQ(module.GetCurrentPreset(), lists == 1 ? -1 : 5) << "a file has the same index for a while";
+    EXPECT_EQ(module.PresetForProject(), (std::pair{5, String(u"E")}));
+  }
+  vst3Probe_->CrashInProcess = true;
+  graph_.Process(std::vector<float>(64));
+  module.StepPreset(1);
+  EXPECT_EQ(module.PresetForProject(), (std::pair{5, String(u"E")})) << "crashed";
+}
+
+/// The two versions of a plug-in share a folder, but can have different numbers of programs.
+TEST_F(WrappedVst3, FindsAPresetFileThatWasSavedWithTheVst2Version) {
+  const HomeFolder home;
+  TOVPathManager paths(home.File(u""));
+  TPathManagerWrapper manager(paths.Interface());
+  graph_.Map.PathManager = &manager;
+  const String folder = manager.GetPathByID(PathId::PluginPresets, 0) + u"Effects/Probe/";
+  ASSERT_TRUE(ForceDirectories(folder));
+  const String sameName = home.File(u"Probe.so");
+  std::filesystem::copy(DiskName(probePath_), DiskName(sameName));
+  const auto vst2 =
+      TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Probe", sameName), THostSettings(), module_);
+  const auto open = [&](TVanticPlugin& plugin) -> TModularPlugin& {
+    plugin.UpdateState();
+    return Open(plugin, {plugin.State()});
+  };
+  open(*vst2).SavePreset(folder + u"Two.ovs");
+  TModularPlugin& module = open(*plugin_);
+  module.SavePreset(folder + u"Three.ovs");
+  EXPECT_EQ(module.PresetForProject(), (std::pair{4, String(u"Three")}));
+  module.StepPreset(1);
+  EXPECT_EQ(module.PresetForProject(), (std::pair{3, String(u"Two")}));
+  module.StepPreset(-1);
+  EXPECT_EQ(module.PresetForProject(), (std::pair{4, String(u"Three")}));
+  graph_.Map.PathManager = nullptr;
 }
 
 /// Some plug-ins list their programs only some time after they were loaded.
