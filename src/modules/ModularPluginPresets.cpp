@@ -143,9 +143,8 @@ bool TModularPlugin::SetCurrentPreset(int index) {
   if (index < 0) return false;
   if (const PresetFile* file = FindPresetFile(index)) return LoadPreset(PathOf(*file));
   if (index < ProgramCount()) plugin_->SetCurrentProgram(index);
-  if (!plugin_ || plugin_->HasFailed()) return false;
-  ChoosePreset(index);
-  return true;
+  if (plugin_ && !plugin_->HasFailed()) ChoosePreset(index);
+  return true;  // also after a crash, so that StepPreset stops
 }
 
 void TModularPlugin::StepPreset(int delta) {

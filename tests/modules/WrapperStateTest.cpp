@@ -202,6 +202,11 @@ TEST_F(WrappedVst3, FindsAPresetFileThatWasSavedWithTheVst2Version) {
   EXPECT_EQ(module.PresetForProject(), (std::pair{3, String(u"Two")}));
   module.StepPreset(-1);
   EXPECT_EQ(module.PresetForProject(), (std::pair{4, String(u"Three")}));
+
+  module.SetCurrentPreset(0);
+  vst3Probe_->CrashInProcess = true;
+  module.StepPreset(1);
+  EXPECT_EQ(module.PresetForProject(), (std::pair{0, String(u"A")})) << "a crash must not load a file";
   graph_.Map.PathManager = nullptr;
 }
 
