@@ -1,7 +1,6 @@
 #include "editor/SampleSheet.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <cstring>
 
@@ -60,15 +59,14 @@ void TWrapperSmpSheetFrame::Change(const TSave_ChannelSampleParams& params, bool
   constexpr double quick = 0.03;
   BeforeSampleChange(continuous);
   pending_ = params;
-  isPending_ = true;
-  if (!continuous || lastApplySeconds_ < quick) ApplyPending();
+  // A drag that returns to its start leaves nothing to process.
+  isPending_ = !continuous || std::memcmp(&params, &Channel()->SaveToRecord(), sizeof params) != 0;
+  if (!continuous || Channel()->ProcessingSeconds() < quick) ApplyPending();
 }
 
 void TWrapperSmpSheetFrame::ApplyPending() {
   if (!std::exchange(isPending_, false)) return;
-  const auto start = std::chrono::steady_clock::now();
   Channel()->LoadFromRecord(pending_);
-  lastApplySeconds_ = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   WAVScope->Invalidate();
 }
 

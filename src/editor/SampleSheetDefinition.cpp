@@ -233,6 +233,7 @@ void TWrapperSmpSheetFrame::AddStretching(FormReader& f) {
     StretchMulWheel->SetPauses({-10000, 0, 10000});
     StretchTimeWheel->SetPauses(everyStep(768, StretchTimeWheel->Max(), 768));
     for (TVectorWheel* wheel : {PitchShiftWheel, StretchMulWheel, StretchTimeWheel}) {
+      wheel->SetOptions(wheel->Options() & ~wwNeedRelease);
       wheel->OnRelease = On<&TWrapperSmpSheetFrame::StretchingChanged>(this);
     }
     AddLabel(f, u"TSPitchLabel", 26, 77, u"PITCH");
@@ -387,7 +388,7 @@ TVectorWheel* TWrapperSmpSheetFrame::AddWheel(FormReader& f, StringView name, TR
                                               int max, int value) {
   return &f.Add<TVectorWheel>(name, [&](TVectorWheel& wheel) {
     wheel.SetBoundsRect(bounds);
-    wheel.SetOptions(wwSmoothing);
+    wheel.SetOptions(wwSmoothing | wwNeedRelease);
     wheel.SetHotSides(2, 6);
     wheel.VectorOptions = vwPointerOnCap | vwAutoRailColor;
     wheel.RailStyle = VWR_FlatGauge;

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <functional>
+#include <thread>
 
 #include "audio/TimeStretch.h"
 #include "audio/WAVWriter.h"
@@ -162,6 +163,37 @@ TEST_P(SampleSheet, AnnouncesADragOnce) {
   wheel->OnRelease(wheel);
   wheel->ChangeValue(40, true);
   EXPECT_EQ(module_.Calls.size(), 2u);
+}
+
+TEST_P(SampleSheet, ProcessesSlowSamplesAtTheEndOfADrag) {
+  sheet_->AttachCallback(&module_);
+  int processed = 0;
+  bool slow = true;
+  module_.Sample.OnProcessed = [&](TWAVSample& result) {
+    if (slow) std::this_thread::sleep_for(std::chrono::milliseconds(40));
+    module_.Sample.AssignOutput(result);
+    ++processed;
+  };
+  const TPoint wheel = Form->ScreenToClient(sheet_->SmpEndWheel->ClientToScreen({10, 10}));
+  const auto drag = [&](std::initializer_list<int> distances) {
+    processed = 0;
+    module_.Calls.clear();
+    Mouse(Form, MouseAction::Down, wheel.X, wheel.Y);
+    for (const int y : distances) Mouse(Form, MouseAction::Move, wheel.X, wheel.Y + y, 0, MouseFlag::Left);
+    Mouse(Form, MouseAction::Up, wheel.X, wheel.Y);
+    EXPECT_EQ(+Params().Length, sheet_->SmpEndWheel->GetNormalizedValue());
+    return processed;
+  };
+  ASSERT_TRUE(module_.Sample.LoadSample(folder_.File(u"Drum loop.wav")));
+  EXPECT_EQ(drag({20, 40, 60}), 1);
+  EXPECT_EQ(module_.Calls.size(), 1u);
+  EXPECT_EQ(drag({20, 0}), 0) << "back at the start";
+  EXPECT_EQ(drag({}), 0);
+  EXPECT_EQ(module_.Calls.size(), 0u);
+  slow = false;
+  module_.Sample.RemoveSample();
+  slow = true;
+  EXPECT_EQ(drag({20, 0}), 2) << "the first one was expected to be quick";
 }
 
 TEST_P(SampleSheet, DragsTheProcessedSoundIntoANewFolder) {
