@@ -126,7 +126,9 @@ void TWrapperSmpSheetFrame::StretchingChanged(TObject* sender) {
   params.SetTimeMul(StretchMulWheel->Value());
   params.StretchMode = ModeOfLine(StretchModeSelect->Value());
   if (params.StretchMode == 0 && sender == PitchShiftWheel) params.StretchMode = smAuto;
-  if (sender == StretchTimeWheel) params.StretchTime = StretchTimeWheel->Value();
+  // A time above the range of the wheel stays until the wheel is turned down.
+  const int shown = std::min(int{params.StretchTime}, StretchTimeWheel->Max());
+  if (sender == StretchTimeWheel && StretchTimeWheel->Value() != shown) params.StretchTime = StretchTimeWheel->Value();
   const bool needsTime = sender == StretchModeSelect && params.StretchMode < 0 && params.StretchTime == 0;
   if (needsTime) params.StretchTime = sample->StretchTimeAt(true);
   Change(params, false);

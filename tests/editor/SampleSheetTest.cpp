@@ -232,6 +232,10 @@ TEST_P(SampleSheet, Stretches) {
   EXPECT_EQ(+Params().StretchTime, 60 * bar) << "the wheel ends at 48";
   sheet_->StretchTimeWheel->OnHint(sheet_->StretchTimeWheel);
   EXPECT_EQ(Application->Hint(), u"Time stretch (time): 60:00:00  Unrealistic tempo");
+  sheet_->StretchTimeWheel->DoMouseWheel(0, WheelNotch, {});
+  EXPECT_EQ(+Params().StretchTime, 60 * bar);
+  sheet_->StretchTimeWheel->DoMouseWheel(0, -WheelNotch, {});
+  EXPECT_EQ(+Params().StretchTime, 47.5 * bar);
   module_.Sample.ProjectTempo = 120;
   choose(u"(none)");
   EXPECT_EQ(+Params().StretchTime, 0);
