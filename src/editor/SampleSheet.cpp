@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "audio/ChannelSample.h"
-#include "audio/ChannelSampleText.h"
 #include "audio/TimeStretch.h"
 #include "audio/WAVWriter.h"
 #include "bindings/abi/GlyphFont.h"
@@ -200,13 +199,10 @@ String TWrapperSmpSheetFrame::HintText(const TVectorWheel& wheel) const {
 }
 
 String TWrapperSmpSheetFrame::ValueText(const TVectorWheel& wheel) const {
-  if (&wheel == PitchShiftWheel) return PitchCentsText(wheel.Value());
   if (&wheel == StretchTimeWheel) return StretchTimeText(wheel.Value());
-  if (&wheel == StretchMulWheel) {
-    const auto hundredths = std::lrint(std::exp2(wheel.Value() / 10000.0) * 10000);
-    const String rest = IntToText(hundredths % 100 + 100).substr(1);
-    return IntToText(hundredths / 100) + u"." + rest + u"%";
-  }
+  double value = wheel.GetNormalizedValue();
+  String text;
+  if (wheel.ValueTextHook(wheel.ValueTextKind, wheel.ValueTextMode, value, text)) return text;
   return IntToText(std::lrint(wheel.Value() * 100.0 / wheel.Max())) + u"%";
 }
 

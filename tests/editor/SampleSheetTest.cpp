@@ -154,6 +154,28 @@ TEST_P(SampleSheet, ShowsTheValueUnderTheMouse) {
   }
 }
 
+TEST_P(SampleSheet, ReadsTheTypedFactorOfTheLength) {
+  sheet_->AttachCallback(&module_);
+  TVectorWheel& wheel = *sheet_->StretchMulWheel;
+  for (const auto& [typed, shown] : {std::pair(u"100", u"100.00%"),
+                                     {u"100%", u"100.00%"},
+                                     {u"50 %", u"50.00%"},
+                                     {u"200.5%", u"200.50%"},
+                                     {u"1/2", u"50.00%"},
+                                     {u"1000", u"400.00%"},
+                                     {u"0", u"25.00%"},
+                                     {u"-100%", u"25.00%"}}) {
+    String text = typed;
+    double value = 0.7;
+    ASSERT_TRUE(wheel.ValueTextHook(wheel.ValueTextKind, 0, value, text));
+    wheel.SetNormalizedValue(value);
+    wheel.OnHint(&wheel);
+    EXPECT_EQ(Application->Hint(), u"Time stretch (multiplicator): " + String(shown)) << ToUtf8(typed);
+    ASSERT_TRUE(wheel.ValueTextHook(wheel.ValueTextKind, wheel.ValueTextMode, value, text));
+    EXPECT_EQ(text, shown);
+  }
+}
+
 TEST_P(SampleSheet, AnnouncesADragOnce) {
   sheet_->AttachCallback(&module_);
   auto* const wheel = Find<TVectorWheel>(u"FXAttackWheel");
