@@ -1,10 +1,12 @@
 #include "audio/ChannelSample.h"
 
+#include <chrono>
 #include <cmath>
 #include <new>
 
 #include "audio/SampleImport.h"
 #include "audio/TimeStretch.h"
+#include "runtime/Scope.h"
 #include "settings/Translation.h"
 
 namespace meshlo {
@@ -108,6 +110,9 @@ TWAVSample TChannelSample::Process() const {
 }
 
 bool TChannelSample::Apply() {
+  using Clock = std::chrono::steady_clock;
+  const auto start = Clock::now();
+  const AtExit measure([&] { processingSeconds_ = std::chrono::duration<double>(Clock::now() - start).count(); });
   try {
     TWAVSample processed = Process();
     if (OnProcessed) {

@@ -37,6 +37,8 @@ class TChannelSample : public TProjectTime {
   bool StretchActive() const;
   /// Returns the stretch time that keeps the sample's length in beats, at its own tempo or at the project's.
   std::int32_t StretchTimeAt(bool projectTempo) const;
+  /// Returns how long the last processing took, in seconds.
+  double ProcessingSeconds() const { return processingSeconds_; }
 
  private:
   bool Apply();
@@ -45,6 +47,7 @@ class TChannelSample : public TProjectTime {
 
   TWAVSample source_, output_;
   TSave_ChannelSampleParams params_;
+  double processingSeconds_ = 0;
 };
 
 }  // namespace meshlo

@@ -1,12 +1,10 @@
 #include "editor/SampleSheet.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <cstring>
 
 #include "audio/ChannelSample.h"
-#include "audio/ChannelSampleText.h"
 #include "audio/TimeStretch.h"
 #include "audio/WAVWriter.h"
 #include "bindings/abi/GlyphFont.h"
@@ -60,15 +58,14 @@ void TWrapperSmpSheetFrame::Change(const TSave_ChannelSampleParams& params, bool
   constexpr double quick = 0.03;
   BeforeSampleChange(continuous);
   pending_ = params;
-  isPending_ = true;
-  if (!continuous || lastApplySeconds_ < quick) ApplyPending();
+  // A drag that returns to its start leaves nothing to process.
+  isPending_ = !continuous || std::memcmp(&params, &Channel()->SaveToRecord(), sizeof params) != 0;
+  if (!continuous || Channel()->ProcessingSeconds() < quick) ApplyPending();
 }
 
 void TWrapperSmpSheetFrame::ApplyPending() {
   if (!std::exchange(isPending_, false)) return;
-  const auto start = std::chrono::steady_clock::now();
   Channel()->LoadFromRecord(pending_);
-  lastApplySeconds_ = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   WAVScope->Invalidate();
 }
 
@@ -128,7 +125,9 @@ void TWrapperSmpSheetFrame::StretchingChanged(TObject* sender) {
   params.SetTimeMul(StretchMulWheel->Value());
   params.StretchMode = ModeOfLine(StretchModeSelect->Value());
   if (params.StretchMode == 0 && sender == PitchShiftWheel) params.StretchMode = smAuto;
-  if (sender == StretchTimeWheel) params.StretchTime = StretchTimeWheel->Value();
+  // A time above the range of the wheel stays until the wheel is turned down.
+  const int shown = std::min(int{params.StretchTime}, StretchTimeWheel->Max());
+  if (sender == StretchTimeWheel && StretchTimeWheel->Value() != shown) params.StretchTime = StretchTimeWheel->Value();
   const bool needsTime = sender == StretchModeSelect && params.StretchMode < 0 && params.StretchTime == 0;
   if (needsTime) params.StretchTime = sample->StretchTimeAt(true);
   Change(params, false);
@@ -200,13 +199,10 @@ String TWrapperSmpSheetFrame::HintText(const TVectorWheel& wheel) const {
 }
 
 String TWrapperSmpSheetFrame::ValueText(const TVectorWheel& wheel) const {
-  if (&wheel == PitchShiftWheel) return PitchCentsText(wheel.Value());
   if (&wheel == StretchTimeWheel) return StretchTimeText(wheel.Value());
-  if (&wheel == StretchMulWheel) {
-    const auto hundredths = std::lrint(std::exp2(wheel.Value() / 10000.0) * 10000);
-    const String rest = IntToText(hundredths % 100 + 100).substr(1);
-    return IntToText(hundredths / 100) + u"." + rest + u"%";
-  }
+  double value = wheel.GetNormalizedValue();
+  String text;
+  if (wheel.ValueTextHook(wheel.ValueTextKind, wheel.ValueTextMode, value, text)) return text;
   return IntToText(std::lrint(wheel.Value() * 100.0 / wheel.Max())) + u"%";
 }
 

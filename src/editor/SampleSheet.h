@@ -114,8 +114,7 @@ class TWrapperSmpSheetFrame : public TWPFrame {
   std::vector<TQuickLabel*> labels_;  // names below the wheels
   TSave_ChannelSampleParams pending_;
   bool isPending_ = false;
-  bool announceNext_ = true;     // the next change starts a new drag
-  double lastApplySeconds_ = 0;  // duration of the last processing
+  bool announceNext_ = true;  // the next change starts a new drag
   Owned<TQuickFont> titleFont_{New<TQuickFont>()};
 };
 

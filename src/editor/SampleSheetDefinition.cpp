@@ -1,6 +1,9 @@
+#include <algorithm>
+#include <cmath>
 #include <cstddef>
 
 #include "audio/ChannelSampleText.h"
+#include "bindings/Clipboard.h"
 #include "controls/DropSourceEx.h"
 #include "editor/SampleSheet.h"
 
@@ -36,6 +39,18 @@ void UseTinyFont(Control& control) {
 
 bool SampleText(std::uint32_t context, int kind, double& value, String& text) {
   return ChannelSampleParamText(static_cast<int>(context), kind > 0, value, text);
+}
+
+/// Converts the factor of the length, 25% to 400%.
+bool FactorText(std::uint32_t, int kind, double& value, String& text) {
+  if (kind > 0) {
+    const auto hundredths = std::lrint(std::exp2(4 * value - 2) * 10000);
+    text = IntToText(hundredths / 100) + u"." + IntToText(hundredths % 100 + 100).substr(1) + u"%";
+    return true;
+  }
+  if (!ParseValueText(text, value)) return false;
+  value = std::log2(std::clamp(value, 0.25, 4.0)) / 4 + 0.5;
+  return true;
 }
 
 template <class Block>
@@ -220,6 +235,8 @@ void TWrapperSmpSheetFrame::AddStretching(FormReader& f) {
     StretchMulWheel->SetOptions(StretchMulWheel->Options() | wwCentered | wwPause);
     StretchMulWheel->MoveSpeed = 1600;
     StretchMulWheel->SlowMotionDiv = 100;
+    StretchMulWheel->ValueTextHook = FactorText;
+    StretchMulWheel->ValueTextMode = 5;
     StretchTimeWheel = AddWheel(f, u"StretchTimeWheel", {94, 40, 126, 72}, u"|Time stretch (time)", 0, 36864, 0);
     StretchTimeWheel->MoveSpeed = 768;
     StretchTimeWheel->SetPopupMenu(StretchTimeMenu);
@@ -233,6 +250,7 @@ void TWrapperSmpSheetFrame::AddStretching(FormReader& f) {
     StretchMulWheel->SetPauses({-10000, 0, 10000});
     StretchTimeWheel->SetPauses(everyStep(768, StretchTimeWheel->Max(), 768));
     for (TVectorWheel* wheel : {PitchShiftWheel, StretchMulWheel, StretchTimeWheel}) {
+      wheel->SetOptions(wheel->Options() & ~wwNeedRelease);
       wheel->OnRelease = On<&TWrapperSmpSheetFrame::StretchingChanged>(this);
     }
     AddLabel(f, u"TSPitchLabel", 26, 77, u"PITCH");
@@ -387,7 +405,7 @@ TVectorWheel* TWrapperSmpSheetFrame::AddWheel(FormReader& f, StringView name, TR
                                               int max, int value) {
   return &f.Add<TVectorWheel>(name, [&](TVectorWheel& wheel) {
     wheel.SetBoundsRect(bounds);
-    wheel.SetOptions(wwSmoothing);
+    wheel.SetOptions(wwSmoothing | wwNeedRelease);
     wheel.SetHotSides(2, 6);
     wheel.VectorOptions = vwPointerOnCap | vwAutoRailColor;
     wheel.RailStyle = VWR_FlatGauge;

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <functional>
+#include <thread>
 
 #include "audio/TimeStretch.h"
 #include "audio/WAVWriter.h"
@@ -153,6 +154,28 @@ TEST_P(SampleSheet, ShowsTheValueUnderTheMouse) {
   }
 }
 
+TEST_P(SampleSheet, ReadsTheTypedFactorOfTheLength) {
+  sheet_->AttachCallback(&module_);
+  TVectorWheel& wheel = *sheet_->StretchMulWheel;
+  for (const auto& [typed, shown] : {std::pair(u"100", u"100.00%"),
+                                     {u"100%", u"100.00%"},
+                                     {u"50 %", u"50.00%"},
+                                     {u"200.5%", u"200.50%"},
+                                     {u"1/2", u"50.00%"},
+                                     {u"1000", u"400.00%"},
+                                     {u"0", u"25.00%"},
+                                     {u"-100%", u"25.00%"}}) {
+    String text = typed;
+    double value = 0.7;
+    ASSERT_TRUE(wheel.ValueTextHook(wheel.ValueTextKind, 0, value, text));
+    wheel.SetNormalizedValue(value);
+    wheel.OnHint(&wheel);
+    EXPECT_EQ(Application->Hint(), u"Time stretch (multiplicator): " + String(shown)) << ToUtf8(typed);
+    ASSERT_TRUE(wheel.ValueTextHook(wheel.ValueTextKind, wheel.ValueTextMode, value, text));
+    EXPECT_EQ(text, shown);
+  }
+}
+
 TEST_P(SampleSheet, AnnouncesADragOnce) {
   sheet_->AttachCallback(&module_);
   auto* const wheel = Find<TVectorWheel>(u"FXAttackWheel");
@@ -162,6 +185,37 @@ TEST_P(SampleSheet, AnnouncesADragOnce) {
   wheel->OnRelease(wheel);
   wheel->ChangeValue(40, true);
   EXPECT_EQ(module_.Calls.size(), 2u);
+}
+
+TEST_P(SampleSheet, ProcessesSlowSamplesAtTheEndOfADrag) {
+  sheet_->AttachCallback(&module_);
+  int processed = 0;
+  bool slow = true;
+  module_.Sample.OnProcessed = [&](TWAVSample& result) {
+    if (slow) std::this_thread::sleep_for(std::chrono::milliseconds(40));
+    module_.Sample.AssignOutput(result);
+    ++processed;
+  };
+  const TPoint wheel = Form->ScreenToClient(sheet_->SmpEndWheel->ClientToScreen({10, 10}));
+  const auto drag = [&](std::initializer_list<int> distances) {
+    processed = 0;
+    module_.Calls.clear();
+    Mouse(Form, MouseAction::Down, wheel.X, wheel.Y);
+    for (const int y : distances) Mouse(Form, MouseAction::Move, wheel.X, wheel.Y + y, 0, MouseFlag::Left);
+    Mouse(Form, MouseAction::Up, wheel.X, wheel.Y);
+    EXPECT_EQ(+Params().Length, sheet_->SmpEndWheel->GetNormalizedValue());
+    return processed;
+  };
+  ASSERT_TRUE(module_.Sample.LoadSample(folder_.File(u"Drum loop.wav")));
+  EXPECT_EQ(drag({20, 40, 60}), 1);
+  EXPECT_EQ(module_.Calls.size(), 1u);
+  EXPECT_EQ(drag({20, 0}), 0) << "back at the start";
+  EXPECT_EQ(drag({}), 0);
+  EXPECT_EQ(module_.Calls.size(), 0u);
+  slow = false;
+  module_.Sample.RemoveSample();
+  slow = true;
+  EXPECT_EQ(drag({20, 0}), 2) << "the first one was expected to be quick";
 }
 
 TEST_P(SampleSheet, DragsTheProcessedSoundIntoANewFolder) {
@@ -200,6 +254,10 @@ TEST_P(SampleSheet, Stretches) {
   EXPECT_EQ(+Params().StretchTime, 60 * bar) << "the wheel ends at 48";
   sheet_->StretchTimeWheel->OnHint(sheet_->StretchTimeWheel);
   EXPECT_EQ(Application->Hint(), u"Time stretch (time): 60:00:00  Unrealistic tempo");
+  sheet_->StretchTimeWheel->DoMouseWheel(0, WheelNotch, {});
+  EXPECT_EQ(+Params().StretchTime, 60 * bar);
+  sheet_->StretchTimeWheel->DoMouseWheel(0, -WheelNotch, {});
+  EXPECT_EQ(+Params().StretchTime, 47.5 * bar);
   module_.Sample.ProjectTempo = 120;
   choose(u"(none)");
   EXPECT_EQ(+Params().StretchTime, 0);

@@ -545,7 +545,8 @@ TEST_F(QuickMenus, ChooseThePressedItemWhileTheyScroll) {
       move(bar);
       const int start = bar.GetElasticPosition();
       ASSERT_TRUE(RunUntil([&] { return bar.GetElasticPosition() != start; }));
-      const TPoint at{window->Width() - 20, window->Height() / 2};
+      TPoint at{window->Width() - 20, window->Height() / 2};
+      while (window->IndexAt(window->ClientToScreen(at)) < 0) --at.X;  // between two columns
       Mouse(window, MouseAction::Down, at.X, at.Y);
       pressed = window->Entry(window->IndexAt(window->ClientToScreen(at))).Item()->Caption() + u".";
       ASSERT_NE(bar.GetElasticPosition(), bar.Position() == 0 ? 0 : 1000) << "the menu has not arrived yet";
