@@ -250,7 +250,7 @@ void TWrapperSmpSheetFrame::AddStretching(FormReader& f) {
     StretchMulWheel->SetPauses({-10000, 0, 10000});
     StretchTimeWheel->SetPauses(everyStep(768, StretchTimeWheel->Max(), 768));
     for (TVectorWheel* wheel : {PitchShiftWheel, StretchMulWheel, StretchTimeWheel}) {
-      wheel->SetOptions(wheel->Options() & ~wwNeedRelease);
+      wheel->SetOptions(wheel->Options() & ~wwNeedRelease);  // StretchingChanged always processes the sample
       wheel->OnRelease = On<&TWrapperSmpSheetFrame::StretchingChanged>(this);
     }
     AddLabel(f, u"TSPitchLabel", 26, 77, u"PITCH");
