@@ -174,6 +174,24 @@ class UnsavedWorkTest : public meshlo::testing::ToolkitTest {
     return options.State;
   }
 
+  /// Runs an editor with a new project, to which a plug-in was added.
+  void Edit(void (*use)(host::EditorWindow& window)) {
+    const pid_t program = ::fork();
+    if (program == 0) {
+      {
+        host::Keeper keeper;
+        keeper.Start([](const std::string&) {});
+        host::Session session(host::Options(), Application->Handle());
+        host::EditorWindow window(Application->Handle(), session.Plug(), {600, 400}, false);
+        host::Project project(session, window, keeper);
+        session.AddPlugin(TestPluginFile("Gain"));
+        use(window);
+      }
+      std::_Exit(0);
+    }
+    ::waitpid(program, nullptr, 0);
+  }
+
   /// Runs an editor with unsaved work while the user logs out. Calls `then` once the work is in `file`, and returns the
   /// result.
   bool LogOut(const std::string& project, const std::string& file, const std::function<bool(host::Keeper&)>& then) {
@@ -313,42 +331,23 @@ TEST_F(UnsavedWorkTest, StaysWhereItIsIfAnotherEditorHasOpenedIt) {
 
 /// The user may close the window before the next regular copy.
 TEST_F(UnsavedWorkTest, GoesToTheTrashIfTheUserDiscardsIt) {
-  const pid_t program = ::fork();
-  if (program == 0) {
-    {
-      host::Keeper keeper;
-      keeper.Start([](const std::string&) {});
-      host::Session session(host::Options(), Application->Handle());
-      host::EditorWindow window(Application->Handle(), session.Plug(), {600, 400}, false);
-      host::Project project(session, window, keeper);
-      session.AddPlugin(TestPluginFile("Gain"));
-      Cocoa.QNPrepareAlert(AlertAnswer::No);
-      window.OnClose();
-    }
-    std::_Exit(0);
-  }
-  ::waitpid(program, nullptr, 0);
+  Edit([](host::EditorWindow& window) {
+    Cocoa.QNPrepareAlert(AlertAnswer::No);
+    window.OnClose();
+  });
   EXPECT_TRUE(std::filesystem::exists(Trash + "Unsaved.state"));
 }
 
 /// The program ends before the user has found a place to which the project can be saved.
 TEST_F(UnsavedWorkTest, KeepsTheProjectsNameUntilTheProjectIsSaved) {
-  const pid_t program = ::fork();
-  if (program == 0) {
-    host::Keeper keeper;
-    keeper.Start([](const std::string&) {});
-    host::Session session(host::Options(), Application->Handle());
-    host::EditorWindow window(Application->Handle(), session.Plug(), {600, 400}, false);
-    host::Project project(session, window, keeper);
-    session.AddPlugin(TestPluginFile("Gain"));
+  Edit([](host::EditorWindow& window) {
     const TBridgeList chosen(NewBridgeArray(1, true));
     chosen->Items()[0] = NewBridgeString(u"/missing/song.state");
     Cocoa.QNPreparePanel(chosen.get(), 0);
     Cocoa.QNPrepareAlert(AlertAnswer::Cancel);
     window.OnSave();
     ::kill(::getpid(), SIGKILL);
-  }
-  ::waitpid(program, nullptr, 0);
+  });
   EXPECT_EQ(host::FindUnsavedWork("").size(), 1u);
 }
 
