@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 
 #include "hosting/PluginKinds.h"
 #include "hosting/StateFile.h"
@@ -68,17 +69,17 @@ String TModularPlugin::PathOf(const PresetFile& file) const {
   return Map->PathManager->GetPathByID(PathId::PluginPresets, file.Root) + PresetFolder() + file.Name;
 }
 
-/// Updates the list, and returns the index of the preset, or -1 if the file is not in the list.
+/// Returns the index of the preset, or -1 if there is no such file. Names can differ only in letter case, so the exact
+/// one is preferred.
 int TModularPlugin::FindPreset(StringView fileName) {
-  ListPresets();
-  int similar = -1;  // a file whose name differs only in letter case
-  for (std::size_t i = 0; i < presetFiles_->size(); ++i) {
-    const String path = PathOf((*presetFiles_)[i]);
-    const int index = ProgramCount() + static_cast<int>(i);
-    if (path == fileName) return index;
-    if (SameText(path, fileName)) similar = index;
-  }
-  return similar;
+  const auto find = [&](const auto& isSame) {
+    const auto found =
+        std::ranges::find_if(*presetFiles_, [&](const PresetFile& f) { return isSame(PathOf(f), fileName); });
+    return found == presetFiles_->end() ? -1 : ProgramCount() + static_cast<int>(found - presetFiles_->begin());
+  };
+  if (!presetFiles_ || find(std::equal_to<>()) < 0) ListPresets();  // the file may be new
+  const int exact = find(std::equal_to<>());
+  return exact < 0 ? find(SameText) : exact;
 }
 
 String TModularPlugin::GetPresetName(int index) {
