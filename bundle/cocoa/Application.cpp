@@ -108,6 +108,8 @@ void CreateApplication() {
   static char platform[] = "offscreen", x11[] = "xcb", theme[] = "generic";
   static char* arguments[] = {program, platformOption, offscreen ? platform : x11, themeOption, theme, nullptr};
   static int count = 5;
+  // Otherwise, Qt would prefer the desktop's own theme. That can load GTK 3, and plug-ins with GTK 2 would then hang.
+  QGuiApplication::setDesktopSettingsAware(false);
 
   // Coordinates are always pixels of the screen: the program applies the desktop's scale factors itself, by
   // PixelDensity. OpenGL is not used.

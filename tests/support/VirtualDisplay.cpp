@@ -94,6 +94,7 @@ bool StartVirtualDisplay() {
   }
   setenv("DISPLAY", (":" + number).c_str(), 1);
   unsetenv("QT_QPA_PLATFORM");
+  setenv("XDG_CURRENT_DESKTOP", "GNOME", 1);  // Plug-ins would hang if Qt loaded this desktop's theme.
   return true;
 }
 
