@@ -110,6 +110,8 @@ void CreateApplication() {
   static int count = 5;
   // Otherwise, Qt would prefer the desktop's own theme. That can load GTK 3, and plug-ins with GTK 2 would then hang.
   QGuiApplication::setDesktopSettingsAware(false);
+  // Session managers disconnect programs that do not respond for a minute, and libICE would then exit the process.
+  QCoreApplication::setAttribute(Qt::AA_DisableSessionManager);
 
   // Coordinates are always pixels of the screen: the program applies the desktop's scale factors itself, by
   // PixelDensity. OpenGL is not used.
