@@ -13,7 +13,7 @@ void SetKeyWindow(Window* window);
 /// Passes the keys back to the visible window that was key before. Called when `window` is hidden.
 void LeaveKeyWindow(Window& window);
 void ForgetKeyWindow(Window& window);
-/// Requests the keyboard focus for the key window again, for example after one of Qt's dialogs.
+/// Requests the keyboard focus for the key window again, for example after one of Qt's menus.
 void ReclaimKeyboard();
 /// From now on, updates the key window when the user changes to another window or program.
 void WatchNativeFocus();
