@@ -199,7 +199,14 @@ class FileDialog : public QFileDialog {
       files->selectionModel()->clearSelection();
     }
     QFileDialog::accept();
-    if (edit && isVisible() && directory() == typedFolder) edit->clear();
+    if (!edit || !isVisible()) return;
+    if (directory() == typedFolder) edit->clear();
+    // The user may now type a name without clicking on its field. With the focus on a button, a blank or Return would
+    // press that button. It may even be "Cancel", to which Qt moves the focus if opening a folder disables "Save".
+    if (qobject_cast<QAbstractButton*>(focusWidget())) {
+      edit->setFocus();
+      edit->selectAll();
+    }
   }
 
  private:

@@ -565,28 +565,39 @@ TEST_F(CocoaDisplay, FileDialogsCorrectTheTypedNameOfANewFile) {
 }
 
 TEST_F(CocoaDisplay, FileDialogsKeepTheTypedNameWhileTheUserOpensAFolder) {
-  constexpr int Tab = 15, O = 24, S = 31, Shift = 42, Alt = 56, Down = 108;
+  constexpr int Escape = 1, Tab = 15, O = 24, Return = 28, S = 31, Shift = 42, Alt = 56, Space = 57, Left = 105,
+                Down = 108;
   const auto type = [](int key, int modifier) {
     HoldKey(modifier, true);
     TypeKey(key);
     HoldKey(modifier, false);
   };
   const HomeFolder home;
-  for (const char* name : {"Loops", "Songs"}) std::filesystem::create_directory(home.Path() / name);
-  const String expected = home.File(u"Songs/song.state");
+  for (const char* name : {"Loops", "Songs/Demos"}) std::filesystem::create_directories(home.Path() / name);
+  const String expected = home.File(u"Songs/Demos/ssong.state");
   const BridgeHandle timer = Cocoa.QNTimerCreate(50);
   String saved;
   // Qt lists the folders in the background. If they appear too late, try again and wait longer.
   for (std::size_t wait = 5; wait < 200 && saved != expected; wait *= 4) {
     EventLog ticks(timer);
     ticks.Then = [&](TEventData&) {
-      constexpr std::size_t buttonPress = 5;  // ticks until a button that was pressed with the keyboard is released
-      if (ticks.Kinds.size() < wait || ticks.Kinds.size() % buttonPress != 0) return;
+      if (ticks.Kinds.size() % wait != 0) return;
       FocusWindowAt(640, 480);
-      if (ticks.Kinds.size() > wait) return type(S, Alt);  // "Save"
-      type(Tab, Shift);                                    // to the list of folders
-      TypeKey(Down);
-      type(O, Alt);  // "Open"
+      switch (ticks.Kinds.size() / wait) {
+        case 1:
+          type(Tab, Shift);  // to the list of folders
+          TypeKey(Down);
+          return type(O, Alt);  // "Open"
+        case 2:
+          for (const int key : {Down, Tab, Tab, Tab, Space}) TypeKey(key);  // presses the button itself
+          return;
+        case 3:
+          // Left moves to the start only if the name is selected.
+          for (const int key : {Left, S, Return}) TypeKey(key);
+          return;
+        default:
+          TypeKey(Escape);
+      }
     };
     saved = AskForNewProject(home.File(u""), u"song");
   }
