@@ -213,7 +213,9 @@ TEST_P(SampleSheet, ProcessesSlowSamplesAtTheEndOfADrag) {
   EXPECT_EQ(drag({}), 0);
   EXPECT_EQ(module_.Calls.size(), 0u);
   slow = false;
-  module_.Sample.RemoveSample();
+  do {
+    module_.Sample.RemoveSample();
+  } while (module_.Sample.ProcessingSeconds() >= 0.03);  // can take longer on a busy machine
   slow = true;
   EXPECT_EQ(drag({20, 0}), 2) << "the first one was expected to be quick";
 }

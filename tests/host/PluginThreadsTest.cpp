@@ -18,15 +18,25 @@ void WorkFor(Clock::duration time) {
   }
 }
 
+/// Lets the calling thread run on this processor only.
+void StayOn(int processor) {
+  cpu_set_t processors;
+  CPU_ZERO(&processors);
+  CPU_SET(processor, &processors);
+  ::sched_setaffinity(0, sizeof processors, &processors);
+}
+
 }  // namespace
 
 TEST(PluginThreads, DoesNotWaitForThreadsThatOnlyLookForWork) {
   meshlo::host::PluginThreads watched;
+  const int processor = ::sched_getcpu();
   std::vector<std::jthread> threads;
-  for (int i = 0; i < 40; ++i) {  // At almost any time, one of them is awake.
-    threads.emplace_back([](std::stop_token stop) {
+  for (int i = 0; i < 40; ++i) {  // Together, they need most of one processor, so one of them is usually awake.
+    threads.emplace_back([processor](std::stop_token stop) {
+      StayOn(processor);
       while (!stop.stop_requested()) {
-        std::this_thread::sleep_for(1ms);
+        std::this_thread::sleep_for(5ms);
         WorkFor(100us);
       }
     });
@@ -37,17 +47,15 @@ TEST(PluginThreads, DoesNotWaitForThreadsThatOnlyLookForWork) {
 }
 
 TEST(PluginThreads, WaitsForAThreadWithoutAFreeProcessor) {
-  cpu_set_t processor;
-  CPU_ZERO(&processor);
-  CPU_SET(::sched_getcpu(), &processor);
-  const std::jthread other([&] {
-    ::sched_setaffinity(0, sizeof processor, &processor);
+  const int processor = ::sched_getcpu();
+  const std::jthread other([processor] {
+    StayOn(processor);
     WorkFor(500ms);
   });
   meshlo::host::PluginThreads watched;
   std::atomic<bool> hasLoaded = false;
   const std::jthread loader([&] {
-    ::sched_setaffinity(0, sizeof processor, &processor);
+    StayOn(processor);
     const sched_param priority{};
     ::sched_setscheduler(0, SCHED_IDLE, &priority);  // The other thread runs first.
     std::this_thread::yield();

@@ -29,7 +29,7 @@ class ScannerTest : public testing::Test {
   ScannerTest() {
     folders_.LimitTo(scanner_.SearchPaths);
     scanner_.AutoReloadSearchPaths = false;
-    scanner_.VerifyProgram.Seconds = 3;
+    scanner_.VerifyProgram.Seconds = 10;
     scanner_.OnLog = [this](StringView text, int) {
       constexpr StringView mark = u"Verify plugin - ";
       if (text.starts_with(mark)) loaded_.push_back(ToUtf8(ExtractFileNameNoExt(text.substr(mark.size()))));

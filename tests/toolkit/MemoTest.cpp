@@ -336,6 +336,7 @@ TEST_F(Memo, OffersItsCommandsInAMenu) {
   });
   Click(Form, 50, 20, 1);
   Settle();
+  std::erase(usable, u"Character map");  // offered only on desktops that have one
   EXPECT_EQ(usable, (std::vector<String>{u"Paste", u"Select all", u"Edit", u"Zoom in", u"Zoom out"}));
   EXPECT_EQ(Selection(), (Span{0, 7}));
 }
