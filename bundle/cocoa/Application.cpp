@@ -108,7 +108,8 @@ void CreateApplication() {
   static char platform[] = "offscreen", x11[] = "xcb", theme[] = "generic";
   static char* arguments[] = {program, platformOption, offscreen ? platform : x11, themeOption, theme, nullptr};
   static int count = 5;
-  // Otherwise, Qt would prefer the desktop's own theme. That can load GTK 3, and plug-ins with GTK 2 would then hang.
+  // Otherwise, Qt would prefer the desktop's own theme to the requested one. That can load GTK 3, and plug-ins with
+  // GTK 2 would then hang.
   QGuiApplication::setDesktopSettingsAware(false);
   // Session managers disconnect programs that do not respond for a minute, and libICE would then exit the process.
   QCoreApplication::setAttribute(Qt::AA_DisableSessionManager);
