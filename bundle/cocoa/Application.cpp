@@ -26,6 +26,16 @@ namespace meshlo::cocoa {
 
 namespace {
 
+/// Ignores changes of the language. KDE's image plug-ins cause one when the first dialog opens, and Qt would then
+/// replace the captions of the dialog's buttons with standard ones.
+class FixedLanguageApplication : public QApplication {
+ public:
+  using QApplication::QApplication;
+
+ protected:
+  bool event(QEvent* event) override { return event->type() == QEvent::LanguageChange || QApplication::event(event); }
+};
+
 QApplication* ownApplication = nullptr;
 bool qtEnded = false;
 
@@ -129,7 +139,7 @@ void CreateApplication() {
       qInstallMessageHandler([](QtMsgType type, const QMessageLogContext&, const QString& text) {
         if (type == QtCriticalMsg || type == QtFatalMsg) std::fprintf(stderr, "%s\n", qUtf8Printable(text));
       });
-  ownApplication = new QApplication(count, arguments);
+  ownApplication = new FixedLanguageApplication(count, arguments);
   qInstallMessageHandler(messages);
   std::setlocale(LC_ALL, locale.c_str());
   IgnoreX11Errors();

@@ -1,4 +1,6 @@
-#include <QGuiApplication>
+#include <QAbstractButton>
+#include <QApplication>
+#include <QMessageBox>
 #include <QMouseEvent>
 #include <QPointingDevice>
 #include <QWindow>
@@ -464,6 +466,30 @@ TEST_F(CocoaDisplay, DialogsTakeTheButtonReleaseAndReturnDeclinesAWarning) {
   EXPECT_EQ(Cocoa.QNRunAlert(window.Window, text.get(), nullptr, AlertType::Warning, buttons, nullptr),
             AlertAnswer::No);
   EXPECT_EQ(held, 0u);
+  Cocoa.QNObjectDispose(timer);
+}
+
+/// Qt's plug-ins for images can cause such a change when the first dialog opens.
+TEST_F(CocoaDisplay, QuestionsKeepTheirCaptionsIfTheLanguageChanges) {
+  const BridgeHandle timer = Cocoa.QNTimerCreate(50);
+  EventLog ticks(timer);
+  QString caption;
+  ticks.Then = [&](TEventData&) {
+    auto* const question = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+    if (!question) return;
+    QEvent change(QEvent::LanguageChange);
+    QCoreApplication::sendEvent(qApp, &change);
+    QCoreApplication::sendPostedEvents();
+    caption = question->button(QMessageBox::No)->text();
+    question->reject();
+  };
+  const TBridgeText text = StringToCFString(u"There is unsaved work");
+  const TBridgeList captions(NewBridgeArray(2, true));
+  captions->Items()[0] = NewBridgeString(u"Open it");
+  captions->Items()[1] = NewBridgeString(u"Move to trash");
+  const std::uint16_t buttons = AlertButton::Yes | AlertButton::No;
+  Cocoa.QNRunAlert(nullptr, text.get(), nullptr, AlertType::Confirmation, buttons, captions.get());
+  EXPECT_EQ(caption, "Move to trash");
   Cocoa.QNObjectDispose(timer);
 }
 
