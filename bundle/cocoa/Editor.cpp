@@ -36,6 +36,11 @@ std::vector<Editor*>& Editors() {
 Editor::Editor(View& view, const QSize& size) : view_(&view), native_(new QWindow), place_(QPoint(), size) {
   if (!std::exchange(watches, true)) StartWatching();
   IgnoreX11Errors();
+  // Unless this variable is set, amsynth crashes if the desktop's list of GTK settings is empty. KDE sometimes offers
+  // such a list.
+  constexpr const char* gtkScale = "GDK_SCALE";
+  if (!qEnvironmentVariableIsSet(gtkScale) && X11SettingsAreEmpty())
+    qputenv(gtkScale, QByteArray::number(static_cast<int>(PixelDensity())));
   view.Editors.push_back(this);
   Editors().push_back(this);
   native_->setFlags(Qt::FramelessWindowHint | Qt::WindowDoesNotAcceptFocus);

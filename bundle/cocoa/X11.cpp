@@ -60,7 +60,7 @@ Window FindKeyListener(Display* display, Window window) {
   return None;
 }
 
-/// Returns the values of a 32-bit property. Empty if the window does not have the property.
+/// Returns the values of a property with 8 or 32 bits per value. Empty if the window does not have the property.
 std::vector<long> ReadProperty(Display* display, Window window, const char* name) {
   constexpr long max = 4096;
   Atom type = None;
@@ -70,6 +70,7 @@ std::vector<long> ReadProperty(Display* display, Window window, const char* name
   XGetWindowProperty(display, window, XInternAtom(display, name, False), 0, max, False, AnyPropertyType, &type, &format,
                      &count, &rest, &data);
   std::vector<long> values;
+  if (format == 8) values.assign(data, data + count);
   if (format == 32) values.assign(reinterpret_cast<long*>(data), reinterpret_cast<long*>(data) + count);
   if (data) XFree(data);
   return values;
@@ -239,6 +240,14 @@ X11Area WithoutX11Panels(X11Area monitor) {
     if (cuts(3, bottom, t, b, l, r)) area.Bottom = std::min(area.Bottom, bottom);
   }
   return area;
+}
+
+bool X11SettingsAreEmpty() {
+  Display* display = Connection();
+  if (!display) return false;
+  const Window owner = XGetSelectionOwner(display, XInternAtom(display, "_XSETTINGS_S0", False));
+  constexpr std::size_t header = 12;
+  return owner != None && ReadProperty(display, owner, "_XSETTINGS_SETTINGS").size() == header;
 }
 
 void SetX11Background(std::uintptr_t window, std::uint32_t rgb) {

@@ -44,6 +44,8 @@ struct X11Area {
 };
 /// Returns the area of a monitor that the panels at its edges leave free.
 X11Area WithoutX11Panels(X11Area monitor);
+/// Returns whether the desktop offers GTK programs a list of settings that contains none.
+bool X11SettingsAreEmpty();
 /// Sets the color that the window shows until something is painted in it.
 void SetX11Background(std::uintptr_t window, std::uint32_t rgb);
 /// Notifies the hidden windows inside this one that they are embedded, as the XEmbed protocol requires. Some plug-ins

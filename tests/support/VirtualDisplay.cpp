@@ -61,6 +61,16 @@ void GiveSelection(const XSelectionRequestEvent& request, const std::string& tex
   XFlush(request.display);
 }
 
+/// Offers an empty list of settings to GTK programs, as KDE sometimes does.
+void OfferNoSettings() {
+  const Window owner = XCreateSimpleWindow(Connection(), DefaultRootWindow(Connection()), 0, 0, 1, 1, 0, 0, 0);
+  const Atom settings = XInternAtom(Connection(), "_XSETTINGS_SETTINGS", False);
+  constexpr unsigned char header[12] = {};
+  XChangeProperty(Connection(), owner, settings, settings, 8, PropModeReplace, header, sizeof header);
+  XSetSelectionOwner(Connection(), XInternAtom(Connection(), "_XSETTINGS_S0", False), owner, CurrentTime);
+  XSync(Connection(), False);
+}
+
 }  // namespace
 
 /// Called by the leak checker in builds with the address sanitizer. These libraries keep their connection to the
@@ -95,6 +105,7 @@ bool StartVirtualDisplay() {
   setenv("DISPLAY", (":" + number).c_str(), 1);
   unsetenv("QT_QPA_PLATFORM");
   setenv("XDG_CURRENT_DESKTOP", "GNOME", 1);  // Plug-ins would hang if Qt loaded this desktop's theme.
+  OfferNoSettings();
   return true;
 }
 
