@@ -1,6 +1,7 @@
 #include "bundle/cocoa/Pixels.h"
 
 #include <QBitmap>
+#include <QPainter>
 #include <utility>
 
 #include "bindings/abi/PaintContext.h"
@@ -21,7 +22,7 @@ struct CurrentDraw {
 };
 CurrentDraw* currentDraw = nullptr;
 
-void Fill(QImage& image, const QRegion& region, std::uint32_t pixel) {
+void Fill(const QImage& image, const QRegion& region, std::uint32_t pixel) {
   for (const QRect& rect : region) {
     for (int y = rect.top(); y <= rect.bottom(); ++y) {
       auto* row = reinterpret_cast<std::uint32_t*>(const_cast<uchar*>(image.constScanLine(y)));
@@ -34,6 +35,17 @@ void Fill(QImage& image, const QRegion& region, std::uint32_t pixel) {
 QRegion ShapeOf(const QImage& image) {
   const QRegion shape(QBitmap::fromImage(image.createAlphaMask(Qt::ThresholdDither)));
   return shape.isEmpty() ? QRegion(-1, -1, 1, 1) : shape;  // an empty mask would mean the whole window
+}
+
+/// Ends `beginPaint`. Converts the painted region if `image` is not that of the store.
+void EndPaint(QBackingStore& store, const QImage& image, const QRegion& region) {
+  auto& stored = *static_cast<QImage*>(store.paintDevice());
+  if (stored.constBits() != image.constBits()) {
+    QPainter painter(&stored);
+    painter.setCompositionMode(QPainter::CompositionMode_Source);
+    for (const QRect& rect : region) painter.drawImage(rect, image, rect);
+  }
+  store.endPaint();
 }
 
 }  // namespace
@@ -134,18 +146,28 @@ void Pixels::PaintNow() {
   if (!region.isEmpty()) {
     painting_ = true;
     store->beginPaint(region);
-    auto* image = static_cast<QImage*>(store->paintDevice());
-    const bool alive = PaintItems(*image, region, exposed);
-    store->endPaint();
+    const QImage image = Image();
+    const bool alive = PaintItems(image, region, exposed);
+    EndPaint(*store, image, region);
     if (!alive) return;
     painting_ = false;
-    if (translucent_ && HasX11()) native.setMask(X11Composites() ? QRegion() : ShapeOf(*image));
+    if (translucent_ && HasX11()) native.setMask(X11Composites() ? QRegion() : ShapeOf(image));
   }
   store->flush(shown);
   if (!dirty_.isEmpty()) Schedule();
 }
 
-bool Pixels::PaintItems(QImage& image, const QRegion& region, const QRegion& exposed) {
+QImage Pixels::Image() {
+  const auto& stored = *static_cast<QImage*>(store_->paintDevice());
+  const QImage::Format format = stored.format();
+  if (format == QImage::Format_RGB32 || format == QImage::Format_ARGB32_Premultiplied) return stored;
+  if (unconverted_.size() != stored.size()) {
+    unconverted_ = QImage(stored.size(), translucent_ ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
+  }
+  return unconverted_;
+}
+
+bool Pixels::PaintItems(const QImage& image, const QRegion& region, const QRegion& exposed) {
   Arrange();
   const BridgeHandle window = window_.Handle();
   // The current list is kept, because a view may rearrange others while it paints. Views that have moved are painted
@@ -215,7 +237,7 @@ void Pixels::Scroll(const View& view, const QRect& rect, const QPoint& distance,
   if (!movable || target.isEmpty()) return Invalidate(view, rect);
 
   store_->beginPaint(target);
-  auto& image = *static_cast<QImage*>(store_->paintDevice());
+  const QImage image = Image();
   const int rows = target.height();
   for (int i = 0; i < rows; ++i) {
     const int y = distance.y() > 0 ? target.bottom() - i : target.top() + i;
@@ -223,7 +245,7 @@ void Pixels::Scroll(const View& view, const QRect& rect, const QPoint& distance,
     const auto* from = image.constScanLine(y - distance.y()) + (target.left() - distance.x()) * 4;
     std::memmove(to, from, static_cast<std::size_t>(target.width()) * 4);
   }
-  store_->endPaint();
+  EndPaint(*store_, image, target);
 
   const QRegion stale = (dirty_ & rect).translated(distance) & rect;
   dirty_ = dirty_ - rect + stale;
@@ -235,8 +257,8 @@ void Pixels::Scroll(const View& view, const QRect& rect, const QPoint& distance,
 QImage Pixels::Picture() {
   PaintNow();
   if (!store_) return {};
-  const QImage& image = *static_cast<QImage*>(store_->paintDevice());
-  return image.copy(QRect(QPoint(), window_.Frame().size()))
+  return Image()
+      .copy(QRect(QPoint(), window_.Frame().size()))
       .convertToFormat(translucent_ ? QImage::Format_ARGB32 : QImage::Format_RGB32);
 }
 

@@ -13,8 +13,8 @@ namespace meshlo::cocoa {
 class View;
 class Window;
 
-/// The pixels of a window, and the areas that must be painted. Views paint directly into the memory that the window
-/// system shows, so nothing is copied.
+/// The pixels of a window, and the areas that must be painted. On usual screens, views paint directly into the memory
+/// that the window system shows, so nothing is copied.
 class Pixels {
  public:
   explicit Pixels(Window& window) : window_(window) {}
@@ -38,7 +38,10 @@ class Pixels {
   /// Does the same in one area, without painting what has changed since.
   void ShowStored(const QRect& area);
   /// Frees the pixels. Call it before the native window is destroyed.
-  void Release() { store_.reset(); }
+  void Release() {
+    store_.reset();
+    unconverted_ = {};
+  }
   QImage Picture();
 
   /// Return the view's paint context and dirty area while it handles its draw event, and otherwise null and an empty
@@ -61,12 +64,16 @@ class Pixels {
   void Arrange();
   void Collect(View& view, const QPoint& origin, const QRect& clip, QRegion& remaining);
   const Item* ItemOf(const View& view);
+  /// Returns the image into which the views paint, with 8 bits per color. It may share the memory of `store_`, so it is
+  /// valid only as long as the store exists.
+  QImage Image();
   /// Returns false if the window was deleted while its views painted.
-  bool PaintItems(QImage& image, const QRegion& region, const QRegion& exposed);
+  bool PaintItems(const QImage& image, const QRegion& region, const QRegion& exposed);
   void Schedule();
 
   Window& window_;
   std::shared_ptr<QBackingStore> store_;
+  QImage unconverted_;  // what the views have painted if the screen needs another format, otherwise null
   std::shared_ptr<std::vector<Item>> items_;  // from front to back; null until Arrange is called
   QRegion dirty_;
   QRegion exposed_;  // part of dirty_

@@ -48,6 +48,44 @@ TEST_F(CocoaDisplay, ShowsWhatTheViewsPaint) {
   EXPECT_EQ(ObjectGetPropRect(window.Window, WindowProp::Frame), (TRect{300, 200, 500, 400}));
 }
 
+/// A screen with the parameter's number of bits per pixel.
+class CocoaScreen : public CocoaDisplay, public ::testing::WithParamInterface<int> {
+ protected:
+  int BitsPerPixel() const override { return GetParam(); }
+};
+
+TEST_P(CocoaScreen, ShowsWhatTheViewsPaint) {
+  constexpr std::uint32_t red = 0xFF0000, green = 0x00FF00, blue = 0x0000FF;
+  TestWindow window(app_, {100, 100, 300, 200});
+  ColorView view(app_, window.Root, {0, 0, 100, 100}, red);
+  ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0xFF0000);  // blue
+  window.Show();
+  EXPECT_TRUE(RunUntil([&] { return ScreenPixel(199, 199) == red && ScreenPixel(200, 199) == blue; }));
+  for (const std::uint32_t color : {green, blue}) {
+    view.Color = color;
+    const BridgeScroll scroll{30, 0, nullptr, nullptr, BridgeScroll::Invalidate};
+    ObjectSetPropPointer(view.View, ViewProp::Scroll, &scroll);
+    EXPECT_TRUE(RunUntil([&] { return ScreenPixel(129, 199) == color; }));
+  }
+  EXPECT_EQ(ScreenPixel(130, 199), green);
+  EXPECT_EQ(ScreenPixel(160, 199), red);
+  ObjectSetPropRect(window.Window, WindowProp::Frame, {100, 100, 500, 400});
+  EXPECT_TRUE(RunUntil([&] { return ScreenPixel(499, 399) == blue; }));
+}
+
+TEST_P(CocoaScreen, AllowsAViewToMakeTheWindowTranslucentWhileItPaints) {
+  TestWindow window(app_, {100, 100, 300, 200});
+  const ColorView view(app_, window.Root, {0, 0, 100, 100}, 0xFFFFFFFF);
+  EventLog behind(window.Root);  // paints first
+  behind.Then = [&](TEventData& event) {
+    if (event.Kind == ViewEvent::Draw) Cocoa.QNControlMakeTransparent(window.Root);
+  };
+  window.Show();
+  EXPECT_TRUE(RunUntil([&] { return view.Draws > 1 && ScreenPixel(199, 199) == 0xFFFFFF; }));
+  EXPECT_EQ(ScreenPixel(200, 199), 0u) << "the desktop";
+}
+INSTANTIATE_TEST_SUITE_P(Bits, CocoaScreen, ::testing::Values(16, 24, 30));
+
 TEST_F(CocoaDisplay, KeepsFloatingWindowsInFrontOfTheMainWindow) {
   TestWindow main(app_, {100, 100, 400, 300}), floating(app_, {150, 150, 250, 250});
   ObjectSetPropInt(main.Window, WindowProp::BackgroundColor, 0x0000FF);

@@ -15,13 +15,15 @@ class Displayed : public Base {
   void SetUp() override {
     const bool isAlone = ::testing::UnitTest::GetInstance()->test_to_run_count() == 1;
     if (!isAlone || Cocoa.QNObjectDispose) GTEST_SKIP() << "others need the process to show its windows elsewhere";
-    ASSERT_TRUE(StartVirtualDisplay());
+    ASSERT_TRUE(StartVirtualDisplay(BitsPerPixel()));
     started_ = true;
     Base::SetUp();
   }
   void TearDown() override {
     if (started_) Base::TearDown();
   }
+
+  virtual int BitsPerPixel() const { return 24; }
 
  private:
   bool started_ = false;

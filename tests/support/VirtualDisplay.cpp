@@ -79,7 +79,7 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_sup
   return "leak:libdbus-1\nleak:libfontconfig";
 }
 
-bool StartVirtualDisplay() {
+bool StartVirtualDisplay(int bitsPerPixel) {
   int numberPipe[2];
   if (pipe(numberPipe) != 0) return false;
   const pid_t server = fork();
@@ -88,8 +88,8 @@ bool StartVirtualDisplay() {
     const int nowhere = open("/dev/null", O_RDWR);
     dup2(nowhere, STDOUT_FILENO);
     dup2(nowhere, STDERR_FILENO);
-    const std::string descriptor = std::to_string(numberPipe[1]);
-    execlp("Xvfb", "Xvfb", "-displayfd", descriptor.c_str(), "-screen", "0", "1280x960x24", "-nolisten", "tcp",
+    const std::string descriptor = std::to_string(numberPipe[1]), screen = "1280x960x" + std::to_string(bitsPerPixel);
+    execlp("Xvfb", "Xvfb", "-displayfd", descriptor.c_str(), "-screen", "0", screen.c_str(), "-nolisten", "tcp",
            nullptr);
     _exit(127);
   }
@@ -123,9 +123,11 @@ void SetDotsPerInch(int value) {
 
 std::uint32_t ScreenPixel(int x, int y) {
   XImage* image = XGetImage(Connection(), DefaultRootWindow(Connection()), x, y, 1, 1, AllPlanes, ZPixmap);
-  const auto pixel = static_cast<std::uint32_t>(XGetPixel(image, 0, 0));
+  XColor color{};
+  color.pixel = XGetPixel(image, 0, 0);
   XDestroyImage(image);
-  return pixel & 0xFFFFFF;
+  XQueryColor(Connection(), DefaultColormap(Connection(), DefaultScreen(Connection())), &color);
+  return static_cast<std::uint32_t>(color.red >> 8 << 16 | color.green >> 8 << 8 | color.blue >> 8);
 }
 
 void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb) {

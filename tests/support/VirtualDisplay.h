@@ -7,7 +7,7 @@
 
 /// Starts an X server without a monitor, which exits with this process. Must be called before the window library is
 /// bound, so that its windows open there. Returns false if the server cannot be started.
-bool StartVirtualDisplay();
+bool StartVirtualDisplay(int bitsPerPixel = 24);
 
 /// Sets the resolution in the desktop's settings, which is normally 96. Must be called before the window library is
 /// bound.
