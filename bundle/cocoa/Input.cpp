@@ -266,8 +266,8 @@ bool HandleKey(Window& surface, const QKeyEvent& event) {
   State().HasInput = true;
   if (down) {
     State().KeysDown.insert(macKey);
-  } else if (!event.isAutoRepeat() && State().KeysDown.erase(macKey) == 0) {
-    return false;  // a dialog received the press
+  } else if (!event.isAutoRepeat() && State().KeysDown.erase(macKey) == 0 && macKey != MacKey::None) {
+    return false;  // A dialog received the press. Keys without a code are not checked, because they share None.
   }
   // The event of a modifier key contains the modifiers that were held before it, so the current ones are queried.
   NoteModifiers(QGuiApplication::queryKeyboardModifiers());

@@ -1,5 +1,7 @@
 #include "bundle/cocoa/Keys.h"
 
+#include <X11/keysym.h>
+
 #include <algorithm>
 #include <array>
 #include <span>
@@ -30,12 +32,31 @@ struct NamedKey {
   int Key;
   int MacKey;
 };
-/// Keys that are identified by their function instead of their place. The keypad has some of them while Num Lock is
-/// off, and a layout can move them, for example Escape to Caps Lock.
+/// Keys that are identified by their function instead of their place. Remote desktops can have them at other places.
+/// The keypad has some of them while Num Lock is off, and a layout can move them, for example Escape to Caps Lock.
 constexpr NamedKey MovableKeys[] = {
+    {Qt::Key_F1, 122},     {Qt::Key_F2, 120},     {Qt::Key_F3, 99},        {Qt::Key_F4, 118},
+    {Qt::Key_F5, 96},      {Qt::Key_F6, 97},      {Qt::Key_F7, 98},        {Qt::Key_F8, 100},
+    {Qt::Key_F9, 101},     {Qt::Key_F10, 109},    {Qt::Key_F11, 103},      {Qt::Key_F12, 111},
     {Qt::Key_Home, 115},   {Qt::Key_End, 119},    {Qt::Key_PageUp, 116},   {Qt::Key_PageDown, 121},
     {Qt::Key_Up, 126},     {Qt::Key_Down, 125},   {Qt::Key_Left, 123},     {Qt::Key_Right, 124},
     {Qt::Key_Insert, 114}, {Qt::Key_Delete, 117}, {Qt::Key_Backspace, 51}, {Qt::Key_Escape, 53},
+    {Qt::Key_Tab, 48},     {Qt::Key_Backtab, 48}, {Qt::Key_Return, 36},    {Qt::Key_Enter, 76},
+};
+
+/// Modifier keys by X11 symbol, because Qt does not distinguish left and right. Alt is Meta while Shift is held.
+constexpr NamedKey ModifierKeys[] = {
+    {XK_Shift_L, MacKey::Shift},
+    {XK_Shift_R, MacKey::RightShift},
+    {XK_Control_L, MacKey::Command},
+    {XK_Control_R, MacKey::RightCommand},
+    {XK_Alt_L, MacKey::Option},
+    {XK_Alt_R, MacKey::RightOption},
+    {XK_Meta_L, MacKey::Option},
+    {XK_Meta_R, MacKey::RightOption},
+    {XK_Super_L, MacKey::Control},
+    {XK_Super_R, MacKey::RightControl},
+    {XK_ISO_Level3_Shift, MacKey::RightOption},
 };
 
 constexpr NamedKey ControlCharacters[] = {
@@ -72,7 +93,17 @@ int EvdevFromMacKey(int key) {
 
 int MacKeyOf(const QKeyEvent& event) {
   if (const NamedKey* key = FindKey(MovableKeys, event.key())) return key->MacKey;
-  return MacKeyFromEvdev(static_cast<int>(event.nativeScanCode()) - FirstEvdevCode);
+  if (const NamedKey* key = FindKey(ModifierKeys, static_cast<int>(event.nativeVirtualKey()))) return key->MacKey;
+  const int place = static_cast<int>(event.nativeScanCode()) - FirstEvdevCode;
+  const int macKey = MacKeyFromEvdev(place);
+  // Remote desktops can number their keys differently. This may then be the place of another key.
+  const int key = event.key();
+  const bool isMovable = std::ranges::find(MovableKeys, macKey, &NamedKey::MacKey) != std::end(MovableKeys);
+  const bool types = key > 0 && key < Qt::Key_Escape, isLetter = key >= Qt::Key_A && key <= Qt::Key_Z;
+  constexpr int digit1 = 2, digit0 = 11;
+  const bool isDigit = place >= digit1 && place <= digit0, isKeypad = macKey > MacKey::RightControl;
+  const bool fits = !isMovable && !(types && IsModifierKey(macKey)) && !(isLetter && (isDigit || isKeypad));
+  return fits ? macKey : None;
 }
 
 bool IsModifierKey(int macKey) {

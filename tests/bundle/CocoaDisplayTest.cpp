@@ -308,13 +308,53 @@ TEST_F(CocoaDisplay, TranslatesKeysToThoseOfAMacKeyboard) {
   EXPECT_EQ(command.Modifiers, MouseFlag::Command);
   EXPECT_EQ(command.Character, U'a');
   EXPECT_LT(command.TypedCharacter, 32) << "a command types no letter";
+}
 
-  constexpr int CapsLock = 58;
-  ChangeKey(CapsLock, "Escape");
-  keys.clear();
-  PressKey(CapsLock);
-  ASSERT_TRUE(RunUntil([&] { return !keys.empty(); }));
-  EXPECT_EQ(keys[0].KeyCode, 53);
+/// Remote desktops and layouts can have keys at other places than a PC keyboard.
+TEST_F(CocoaDisplay, RecognizesKeysAtUnusualPlaces) {
+  constexpr int Digit1 = 2, Backspace = 14, A = 30, CapsLock = 58, AltGr = 100, Left = 105, End = 107, NoCode = 127;
+  struct Case {
+    int Place;
+    const char* Symbol;
+    int KeyCode;
+  };
+  constexpr Case cases[] = {{CapsLock, "Escape", 53},
+                            {AltGr, "F8", 100},
+                            {End, "KP_Enter", 76},
+                            {Digit1, "d", NoCode},
+                            {Backspace, "e", NoCode}};
+  for (const Case& moved : cases) ChangeKey(moved.Place, moved.Symbol);
+  ChangeKey(Left, "ISO_Level3_Shift");
+  TestWindow window(app_, {100, 100, 300, 200});
+  EventLog events(window.Window);
+  std::vector<int> codes;
+  std::u32string released;
+  events.Then = [&](TEventData& event) {
+    if (event.Kind == WindowEvent::KeyDown) codes.push_back(static_cast<int>(event.As<BridgeKey>().KeyCode));
+    if (event.Kind == WindowEvent::KeyUp) released += event.As<BridgeKey>().Character;
+  };
+  window.Show();
+  ASSERT_TRUE(RunUntil([&] {
+    if (codes.empty()) PressKey(A);
+    return !codes.empty();
+  }));
+  codes.clear();
+  std::vector<int> expected;
+  for (const Case& moved : cases) {
+    PressKey(moved.Place);
+    expected.push_back(moved.KeyCode);
+  }
+  PressKey(Left);  // The window receives no modifier keys.
+  PressKey(A);
+  expected.push_back(0);
+  ASSERT_TRUE(RunUntil([&] { return codes.size() >= expected.size(); }));
+  EXPECT_EQ(codes, expected);
+
+  released.clear();
+  for (const bool held : {true, false}) {
+    for (const int place : {Digit1, Backspace}) HoldKey(place, held);
+  }
+  EXPECT_TRUE(RunUntil([&] { return released.ends_with(U"de"); })) << "although these keys have the same code";
 }
 
 TEST_F(CocoaDisplay, FocusesTheWindowThatWasActivatedLast) {
