@@ -10,8 +10,11 @@ class TBaseAudioPlugin;
 
 /// The position in the bar and the MIDI clock, as both VST formats report them to plug-ins.
 struct TBarTime {
-  double BarStart = 0;                  // quarter notes
-  std::int32_t Numerator = 4;           // beats per bar
+  double BarStart = 0;  // quarter notes
+  // Whether to report the time signature. If not, it is 4/4, for plug-ins that use it nevertheless.
+  bool HasSignature = false;
+  std::int32_t Numerator = 4;  // beats per bar
+  std::int32_t Denominator = 4;
   std::int32_t SamplesToNextClock = 0;  // MIDI clock
 };
 TBarTime ComputeBarTime(const TBaseAudioPlugin& plugin, const TTimeInfo& time);

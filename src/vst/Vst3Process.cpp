@@ -58,7 +58,8 @@ void TVST3Plugin::FillContext(ProcessContext& context) {
   Host().GetTimeInfo(everything, time);
   const TBarTime bar = ComputeBarTime(*this, time);
   context.state = kSystemTimeValid | kProjectTimeMusicValid | kTempoValid | kBarPositionValid | kCycleValid |
-                  kTimeSigValid | kClockValid | kContTimeValid;
+                  kClockValid | kContTimeValid;
+  if (bar.HasSignature) context.state |= kTimeSigValid;
   if (Playing) context.state |= kPlaying;
   if (Playing && time.CycleEnd > time.CycleStart) context.state |= kCycleActive;
   context.sampleRate = SampleRate;
@@ -71,7 +72,7 @@ void TVST3Plugin::FillContext(ProcessContext& context) {
   context.cycleEndMusic = time.CycleEnd;
   context.tempo = Tempo;
   context.timeSigNumerator = bar.Numerator;
-  context.timeSigDenominator = StepsPerBeat;
+  context.timeSigDenominator = bar.Denominator;
   context.samplesToNextClock = bar.SamplesToNextClock;
 }
 

@@ -225,8 +225,8 @@ VstTimeInfo* TVSTPlugin::FillTimeInfo(std::int32_t request) {
   }
   if (request & kVstTimeSigValid) {
     info.timeSigNumerator = bar.Numerator;
-    info.timeSigDenominator = StepsPerBeat;
-    info.flags |= kVstTimeSigValid;
+    info.timeSigDenominator = bar.Denominator;
+    if (bar.HasSignature) info.flags |= kVstTimeSigValid;
   }
   if ((request & kVstClockValid) && host.SamplesPerClock > 0) {
     info.samplesToNextClock = bar.SamplesToNextClock;

@@ -327,6 +327,16 @@ TEST_F(Vst3Host, SendsTheMusicalTimeOfNotes) {
   EXPECT_NEAR(probe_->Input[0].ppqPosition, 20.01, 1e-9);
 }
 
+/// Some plug-ins divide by the integer 4 * numerator / denominator.
+TEST_F(Vst3Host, ReportsNoTimeSignatureForVeryShortBars) {
+  for (const auto& [beats, steps, isReported] :
+       {std::tuple{3, 16, false}, {4, 16, true}, {1, 4, true}, {1, 5, false}}) {
+    plugin_->SetTimeSignature(beats * steps, steps, 96);
+    Process();
+    EXPECT_EQ((probe_->TimeFlags & vst3::kTimeSigValid) != 0, isReported) << beats << "/" << steps;
+  }
+}
+
 TEST_F(Vst3Host, SendsTheTimeOfTheSystemsClock) {
   const auto now = [] { return std::chrono::steady_clock::now().time_since_epoch().count(); };
   const std::int64_t before = now();

@@ -587,6 +587,11 @@ TEST_F(Vst2, ReportsTheMusicalTime) {
   EXPECT_FALSE(ask(0).flags & kVstTransportChanged);  // each change is reported once
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterTempoAt, 0, 0, nullptr, 0), 1200000);
 
+  plugin->SetTimeSignature(48, 16, 96);
+  const VstTimeInfo shortBar = ask(kVstTimeSigValid | kVstBarsValid);
+  EXPECT_EQ(shortBar.flags & (kVstTimeSigValid | kVstBarsValid), kVstBarsValid) << "some plug-ins divide by 3 * 4 / 16";
+  EXPECT_EQ((std::pair{shortBar.timeSigNumerator, shortBar.timeSigDenominator}), (std::pair{4, 4}));
+
   host_.Time.SamplesPerClock = 919;  // 918.75
   plugin->SetSongPosition(209475, false);
   EXPECT_EQ(ask(kVstClockValid).samplesToNextClock, 919) << "the position is on a clock";

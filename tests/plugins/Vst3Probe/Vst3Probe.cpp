@@ -105,6 +105,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
   if (probe.Meanwhile) std::exchange(probe.Meanwhile, nullptr)();
   const std::scoped_lock lock(probeLock);
   probe.SystemTime = data.processContext->systemTime;
+  probe.TimeFlags = data.processContext->state;
   if (const double level = NextLevel.exchange(-1); level >= 0) Level = level;
   for (std::int32_t i = 0; i < data.inputParameterChanges->getParameterCount(); ++i) {
     IParamValueQueue* queue = data.inputParameterChanges->getParameterData(i);

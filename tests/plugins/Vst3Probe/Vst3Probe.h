@@ -37,6 +37,7 @@ struct Vst3Probe {
   std::int32_t LastChange = -1;                                   // the frame of the last change
   std::vector<meshlo::vst3::Event> Input;                         // received with blocks
   std::int64_t SystemTime = 0;                                    // received with the last block
+  std::uint32_t TimeFlags = 0;                                    // received with the last block
   int LiveObjects = 0;
   meshlo::vst3::IComponentHandler* Handler = nullptr;
   meshlo::vst3::FUnknown* Context = nullptr;      // the host object of the module
