@@ -114,6 +114,7 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
       const RenderLock lock(Host);
       hosted_ = std::move(plugin);
       failure_ = nullptr;
+      hasFailure_ = false;
     }
     PrepareBuffers();
   }
@@ -170,6 +171,7 @@ void TVanticWrapper::FailNextBlock(StringView message) {
   if (creating_ && MainQueue::OnMainThread()) return;  // Create checks for failures itself
   const RenderLock lock(Host);
   failure_ = std::make_exception_ptr(EForeignCode(String(message)));
+  hasFailure_ = true;
 }
 
 void TVanticWrapper::ReportAll() {
@@ -215,6 +217,7 @@ void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
     } else if (save == SaveAfterFailure && hosted_) {
       done = hosted_->TryAgain([&] { return SaveState(adapter); });
     } else {
+      if (hasFailure_) throw EForeignCode(TranslateText(u"This plugin crashed and is disabled"));
       done = SaveState(adapter);
     }
   });
@@ -232,7 +235,8 @@ bool TVanticWrapper::SaveState(TStream& stream) {
   for (int i = 0; SavesValues() && i < hosted_->ParamCount; ++i) values.push_back(hosted_->GetParamValue(i));
   WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, {}, values, hosted_->GetUniqueID(),
                         values.empty() ? 0 : HashParamNames(*hosted_));
-  return AppendWrapperData(stream, [this](TStream& data) { return hosted_->SaveRestoreState(data, true); });
+  const bool saved = AppendWrapperData(stream, [this](TStream& data) { return hosted_->SaveRestoreState(data, true); });
+  return saved && !hosted_->HasFailed();  // after a failure, all values are 0
 }
 
 /// Finds the plug-in on this machine. The project may come from another one, where the plug-in had another path, or was
@@ -313,7 +317,8 @@ bool TVanticWrapper::LoadFile(StringView path) {
 void TVanticWrapper::SaveFile(StringView path) {
   TMemoryStream preset;
   if (const TPresetFormat* const format = FindPresetFormat(path)) format->Save(*hosted_, preset);
-  if (preset.Size() == 0) throw Exception(TranslateText(u"The plug-in cannot save this preset."));
+  if (preset.Size() == 0 || hosted_->HasFailed())
+    throw Exception(TranslateText(u"The plug-in cannot save this preset."));
   ReplaceFile(path, preset.Bytes());
 }
 

@@ -45,8 +45,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void PrepareBuffers();
   /// Reports everything about the hosted plug-in, because it has been replaced or has finished loading.
   void ReportAll();
-  /// Makes the next block throw an EForeignCode with this message. For crashes of the hosted plug-in in calls from
-  /// which exceptions do not reach the host.
+  /// Makes the next block throw an EForeignCode with this message, and calls that save the state as well. For crashes
+  /// of the hosted plug-in in calls from which exceptions do not reach the host.
   void FailNextBlock(StringView message);
   /// See TAudioPluginHostIf.
   void ProcessSilence();
@@ -143,7 +143,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
   TViewHandle editorParent_ = 0;  // not 0 while the editor is open
   TPluginRecord record_;          // describes the hosted plug-in
   Relaxed<bool> creating_ = false;
-  std::exception_ptr failure_;  // is thrown by the next block
+  std::exception_ptr failure_;        // is thrown by the next block
+  Relaxed<bool> hasFailure_ = false;  // may be read without the render lock
 
   Channels inputs_, outputs_;
   Position position_;

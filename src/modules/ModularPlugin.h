@@ -276,6 +276,7 @@ class TModularPlugin final : public TModularModule {
   void KeepRefusedState(const TSharedBytes& state);
   bool ApplyState(const LoadInProgress& load, const TSharedBytes& state);
   bool ApplyPredecessorState(const LoadInProgress& load, std::span<const std::byte> bytes);
+  bool RescueState();
   void UpdateTiming();
 
   // Audio thread, or a worker.
@@ -363,6 +364,7 @@ class TModularPlugin final : public TModularModule {
   Relaxed<float> samplesPerTick_ = 1;
 
   std::atomic<bool> disabled_ = true;
+  std::atomic<bool> needsRescue_ = false;  // the plug-in has crashed, and its settings have not been read since
   std::atomic<bool> tickPending_ = false;
   std::atomic<bool> rawMidiInput_ = false;  // notes reach the plug-in as MIDI messages
   std::atomic<unsigned> pendingChanges_ = 0;

@@ -268,6 +268,7 @@ void TModularPlugin::IOChanged(TModularConnection* connection) {
 /// Silences the module, which stays in the graph. May be called on any thread.
 void TModularPlugin::HandleCrash() {
   if (disabled_.exchange(true)) return;
+  needsRescue_ = true;
   if (InBlock()) {
     for (TModularOutput* output : ActiveOutputs) {
       if (output->IOType != PortType::Audio) continue;
@@ -280,7 +281,7 @@ void TModularPlugin::HandleCrash() {
   MainQueue::Queue(
       [this, onMainThread] {
         if (!onMainThread) Callback.LogMessage(CrashMessage());
-        if (!plugin_->RescueState()) {
+        if (TestAndClear(needsRescue_) && !plugin_->RescueState()) {
           Callback.LogMessage(
               FormatText(TranslateText(u"The project keeps the last saved settings of \"%s\"."), {PluginName()}));
         }

@@ -20,7 +20,22 @@ bool TModularPlugin::SaveRestorePluginState(TStream& stream, bool save) {
 
 void TModularPlugin::UpdatePluginState() {
   const During restoring(restoringState_, true);
-  if (plugin_) plugin_->UpdateState();
+  if (!plugin_) return;
+  try {
+    plugin_->UpdateState();
+  } catch (const EForeignCode&) {
+    HandleCrash();
+    if (!RescueState()) throw;
+  }
+  RescueState();  // the plug-in may have crashed just before
+}
+
+/// Reads the settings of a plug-in that has just crashed. HandleCrash queues the same work, but the host may save the
+/// project before, and then exit. Returns false if there was nothing to rescue, or if that failed.
+bool TModularPlugin::RescueState() {
+  if (!needsRescue_ || !plugin_->RescueState()) return false;
+  needsRescue_ = false;
+  return true;
 }
 
 std::vector<TSharedBytes> TModularPlugin::GetPluginStates() const {

@@ -263,6 +263,28 @@ TEST_F(Wrapper, SavesTheLastKnownStateOfACrashedPlugin) {
   }
 }
 
+/// The host may save the project before the crash is handled, and then exit.
+TEST_F(WrappedVst3, SavesTheSettingsImmediatelyAfterACrash) {
+  const TemporaryFolder folder;
+  const auto vst2 = Host(0);
+  for (const bool inBlock : {true, false}) {
+    SCOPED_TRACE(inBlock);
+    TModularPlugin& module = Open(*vst2, {vst2->State()});
+    module.SetParamValue(0, 0, 0.75f);
+    (inBlock ? probe_->CrashInProcess : probe_->CrashWhenActivated) = true;
+    inBlock ? void(graph_.Process(std::vector<float>(64))) : module.SetActive(false);
+    probe_->CrashInProcess = probe_->CrashWhenActivated = false;
+    module.SavePreset(folder.File(u"Lost.fxp"));
+    EXPECT_FALSE(FileExistsNotDir(folder.File(u"Lost.fxp")));
+    for (int save = 0; save < 2; ++save) {
+      EXPECT_EQ(Open(*vst2, Save(module)).GetParamValue(0), 0.75f);
+      EXPECT_TRUE(module.Disabled());
+      MainQueue::RunQueued();
+    }
+    EXPECT_THAT(std::exchange(owner_.Log, {}), testing::ElementsAre(u"\"Probe\" crashed while processing. Disabled."));
+  }
+}
+
 /// Some plug-ins change the locale of the process. If it has a decimal comma, other plug-ins misread their settings.
 TEST_F(WrappedVst3, UsesAFixedLocaleOnlyForSettings) {
   const TemporaryFolder folder;
