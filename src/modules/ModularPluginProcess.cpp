@@ -327,10 +327,12 @@ void TModularPlugin::SendWaitingEvents() {
   waitingEvents_.clear();
 }
 
-/// The MIDI output has the port index 0, voice output n has n + 1.
+/// The MIDI output has the port index 0, voice output n has n + 1. Returns nullptr if the output is disabled, because
+/// its events would wait until it is enabled again.
 TModularOutput* TModularPlugin::FindOutput(PortType type, std::uint32_t portIndex) const {
   if (type == PortType::Param) return static_cast<TModularOutput*>(FindParamPort(false, portIndex));
-  return portIndex == 0 ? midiOutput_ : VoiceOutput(static_cast<int>(portIndex) - 1);
+  TModularOutput* const output = portIndex == 0 ? midiOutput_ : VoiceOutput(static_cast<int>(portIndex) - 1);
+  return output && output->Enabled ? output : nullptr;
 }
 
 TModularOutput* TModularPlugin::VoiceOutput(int index) const {

@@ -771,6 +771,32 @@ TEST_F(ModularPluginTest, KeepsReleasingNotesOfRemovedModules) {
   }
 }
 
+TEST_F(ModularPluginTest, DropsNotesWhileTheirOutputIsDisabled) {
+  TModularPlugin& player = Add("Tone", 3);
+  TModularPlugin& tone = Add("Tone", 3);
+  player.SetParamValue(2, 0, 1);  // repeats its notes at its output
+  TModularIO& notes = *player.AllOutputs.back();
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  const auto enable = [&](bool enabled) {
+    notes.SetEnabled(enabled);
+    player.UpdateIOActive(&notes);
+    if (enabled) notes.ConnectTo(tone.VoiceInput());
+  };
+  const auto play = [&](float key) {
+    player.Plugin()->NoteOn({.Key = key, .Pitch = key, .Velocity = 100});
+    Peak();
+    return Peak();
+  };
+  for (const int round : {1, 2}) {
+    enable(true);
+    Peak();
+    EXPECT_EQ(Peak(), 0) << round;
+    EXPECT_GT(play(59), 0.1f) << round;
+    enable(false);
+    for (float key = 60; key < 70; ++key) play(key);
+  }
+}
+
 TEST_F(ModularPluginTest, EndsNotesSentByACrashedModule) {
   TModularPlugin& player = Add("Tone", 3);
   TModularPlugin& tone = Add("Tone", 3);
