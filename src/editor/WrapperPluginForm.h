@@ -43,8 +43,8 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   void FitToEditor();
   void SetModuleCaption(StringView value);
   void SetPresetName(StringView value);
-  /// Shows the plug-in's problem in place of its editor.
-  void ShowProblem();
+  /// Shows the plug-in's problem in place of its editor, or the editor again if the problem has been solved.
+  void UpdateProblem();
   void UpdateSampleSheet();
   /// Returns 0 for the plug-in's editor, otherwise the number of a settings page, from 1 on. SecondEffects is added
   /// while the sample page shows its second page of effects.

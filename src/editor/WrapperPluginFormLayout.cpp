@@ -25,6 +25,7 @@ constexpr int MinWidth = 59, RolledUpWidth = 200;
 void TWrapperPluginForm::UpdateEditorOpen() {
   const bool wanted = shown_ && !Captionized();
   if (!editor_ || std::exchange(editorWanted_, wanted) == wanted) return;
+  if (wanted && !callback_->GetProblem().empty()) return UpdateProblem();
   {
     const During busy(fitting_, true);  // the editor reports sizes while it opens
     if (wanted) {
@@ -40,7 +41,11 @@ void TWrapperPluginForm::UpdateEditorOpen() {
   if (wanted) UpdateNoEditorLabel();
 }
 
-void TWrapperPluginForm::ShowProblem() {
+void TWrapperPluginForm::UpdateProblem() {
+  if (!callback_ || callback_->GetProblem().empty()) {
+    if (!EditorArea->Visible()) editorWanted_ = false;  // so that UpdateEditorOpen opens the editor again
+    return UpdateEditorOpen();
+  }
   if (IsEditorShown()) {
     const During busy(fitting_, true);
     editor_->Close();

@@ -50,7 +50,7 @@ class TWrapperWindow final : public TPluginWindow {
   void SetCaption(StringView caption) override { form_->SetModuleCaption(caption); }
   void FitToEditor() override { form_->FitToEditor(); }
   void SetPresetName(StringView name) override { form_->SetPresetName(name); }
-  void ShowProblem() override { form_->ShowProblem(); }
+  void UpdateProblem() override { form_->UpdateProblem(); }
   void UpdateSampleSheet() override { form_->UpdateSampleSheet(); }
   int GetActiveSheet() const override { return form_->GetActiveSheet(); }
   void SetActiveSheet(int sheet) override { form_->SetActiveSheet(sheet); }

@@ -416,7 +416,10 @@ void TModularPlugin::ApplyChanges() {
   if (changes & EventPortsChanged || changes & PluginChangeFlag::VoiceOutputs) BuildEventPorts();
   std::uint32_t code = 0;
   for (const auto& [change, bit] : codes) code |= changes & change ? bit : 0;
-  if (changes & PluginChangeFlag::InfoText) Map->Notify(&TModularMapListener::ModulePluginChanged, this);
+  if (changes & PluginChangeFlag::InfoText) {
+    Map->Notify(&TModularMapListener::ModulePluginChanged, this);
+    if (TPluginWindow* window = formCallback_->Window()) window->UpdateProblem();
+  }
   if (code) Callback.PluginChanged(*this, code);
   ShowPresetName();  // the programs or their names may have changed
   if (changes & PluginChangeFlag::ParamCount) RefreshParamPorts();

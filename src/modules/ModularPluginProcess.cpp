@@ -286,7 +286,7 @@ void TModularPlugin::HandleCrash() {
               FormatText(TranslateText(u"The project keeps the last saved settings of \"%s\"."), {PluginName()}));
         }
         EndSentNotes();
-        if (TPluginWindow* window = formCallback_->Window()) window->ShowProblem();
+        if (TPluginWindow* window = formCallback_->Window()) window->UpdateProblem();
         Map->Notify(&TModularMapListener::ModulePluginChanged, static_cast<TModularModule*>(this));
         Callback.ShowHintMsg(u"^e^h" + CrashMessage(), false);
       },

@@ -117,8 +117,9 @@ class TPluginWindow {
   /// Called after the size or the size limits of the editor have changed.
   virtual void FitToEditor() = 0;
   virtual void SetPresetName(StringView name) = 0;
-  /// Called after the plug-in has crashed. Shows the reason instead of the editor.
-  virtual void ShowProblem() = 0;
+  /// Called after the plug-in has crashed, or after a preset has loaded a plug-in that was missing. Shows the problem
+  /// or the editor.
+  virtual void UpdateProblem() = 0;
   virtual void UpdateSampleSheet() = 0;
   /// 0 is the plug-in's editor, the others are pages of settings.
   virtual int GetActiveSheet() const = 0;

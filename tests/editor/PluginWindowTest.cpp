@@ -263,10 +263,28 @@ TEST_F(PluginWindow, ShowsTheProblemInPlaceOfTheEditor) {
   TWrapperPluginForm& form = Open();
   EXPECT_FALSE(form.NoEditorLabel->Visible());
   module_.Problem = u"It crashed";
-  window_->ShowProblem();
+  window_->UpdateProblem();
   EXPECT_FALSE(Editor().IsOpen);
   EXPECT_TRUE(form.NoEditorLabel->Visible());
   EXPECT_EQ(form.NoEditorLabel->Caption(), module_.Problem);
+  const auto rollUpAndDown = [&] {
+    for (const bool up : {true, false}) form.SetCaptionized(up);
+  };
+  const auto reopen = [&] {
+    window_->Hide();
+    window_->OpenEditor();
+    window_->Show();
+  };
+  for (const std::function<void()>& again : {std::function<void()>(rollUpAndDown), {reopen}}) {
+    again();
+    EXPECT_FALSE(Editor().IsOpen || form.EditorArea->Visible());
+    EXPECT_TRUE(form.NoEditorLabel->Visible());
+  }
+  module_.Problem.clear();
+  window_->UpdateProblem();
+  EXPECT_TRUE(Editor().IsOpen && form.EditorArea->Visible()) << "a preset has loaded the missing plug-in";
+  EXPECT_FALSE(form.NoEditorLabel->Visible());
+  EXPECT_EQ(Editor().Opened, 2);
 }
 
 TEST_F(PluginWindow, OffersDroppedFilesToTheModule) {

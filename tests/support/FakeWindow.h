@@ -41,7 +41,7 @@ class FakeWindow final : public TPluginWindow {
   void SetCaption(StringView) override {}
   void FitToEditor() override {}
   void SetPresetName(StringView name) override { PresetName = name; }
-  void ShowProblem() override {}
+  void UpdateProblem() override {}
   void UpdateSampleSheet() override {}
   int GetActiveSheet() const override { return Sheet; }
   void SetActiveSheet(int sheet) override { Sheet = sheet; }
