@@ -120,6 +120,11 @@ void TWindowEditor::SaveModulePreset(TModularPlugin& module, bool drag, std::int
   form_->SaveModulePreset(module, drag ? reinterpret_cast<TQuickPopupMenu*>(value) : nullptr);
 }
 
+void TWindowEditor::ClearScene() {
+  form_->Scene->SetViewState({});
+  form_->ProblemBtn->SetVisible(false);
+}
+
 void TWindowEditor::FinishLoad() {
   form_->Scene->RefreshContent();
   form_->SheetChanged();

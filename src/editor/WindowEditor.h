@@ -42,7 +42,7 @@ class TWindowEditor final : public TGraphEditor {
 
   void BeginUpdate() override { form_->Scene->ChangeUpdateLock(true); }
   void EndUpdate() override { form_->Scene->ChangeUpdateLock(false); }
-  void ClearScene() override { form_->Scene->SetViewState({}); }
+  void ClearScene() override;
   void FinishLoad() override;
   TEditorState GetState() override { return form_->GetState(); }
   void SetState(const TEditorState& state) override { form_->SetState(state); }

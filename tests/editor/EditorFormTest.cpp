@@ -338,6 +338,10 @@ TEST_F(EditorForm, ShowsACrashUntilTheMessageIsClicked) {
   EXPECT_TRUE(form_->ProblemBtn->Visible());
   EXPECT_TRUE(StripHotkeys(form_->ProblemBtn->Caption()).starts_with(plugin->Caption));
   EXPECT_TRUE(form_->Scene->FindBox(plugin)->IsSilent());
+  TWindowEditor editor(*main_);
+  EXPECT_TRUE(editor.Form().ProblemBtn->Visible());
+  editor.ClearScene();
+  EXPECT_FALSE(editor.Form().ProblemBtn->Visible()) << "another project is loaded";
   form_->ProblemBtn->Click();
   form_->Scene->FindBox(plugin)->UpdateThumbnail();
   EXPECT_FALSE(form_->ProblemBtn->Visible());
