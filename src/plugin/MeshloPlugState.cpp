@@ -68,6 +68,7 @@ void TMeshloPlug::MakePortIDsUnique() {
 
 TSavedState TMeshloPlug::SaveState() {
   MakePortIDsUnique();
+  if (layoutPending_) Editor->PlaceHostNodes();  // repeated when the editor is shown in its final size
   TSavedState state{.NextID = Map->NextID,
                     .Counter = unitCounter,
                     .LinkVelocity = linkVelocity_,

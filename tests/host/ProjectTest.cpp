@@ -18,7 +18,9 @@
 #include "bindings/DynamicLibrary.h"
 #include "hosting/PluginKinds.h"
 #include "platform/Files.h"
+#include "plugin/SavedState.h"
 #include "plugins/Vst3Probe/Vst3Probe.h"
+#include "runtime/SpanStream.h"
 #include "runtime/Streams.h"
 #include "support/HomeFolder.h"
 #include "support/MenuFixture.h"
@@ -59,6 +61,23 @@ TEST_P(ProjectTest, AsksWhetherToSaveChanges) {
   project.End();  // as for a signal
   EXPECT_EQ(FileExistsNotDir(file), isSaved);
   EXPECT_EQ(FileExistsNotDir(folder.File(u"song_unsaved.state")), continues);
+}
+
+using UnopenedEditorTest = meshlo::testing::ToolkitTest;
+
+TEST_F(UnopenedEditorTest, SavesModulesBesideEachOther) {
+  host::Session session(host::Options(), Application->Handle());
+  for (int i = 0; i < 3; ++i) session.AddPlugin(TestPluginFile("Gain"));
+  const std::vector<std::byte> state = session.State();
+  EXPECT_EQ(session.State(), state);
+  TSpanStream stream(state);
+  const TSavedState saved = *ReadSavedState(stream);
+  float x = saved.Editor->FromNode.X;
+  for (const auto& [id, position] : saved.Positions) {
+    EXPECT_GT(position.X, x + 40);
+    x = position.X;
+  }
+  EXPECT_GT(saved.Editor->ToNode.X, x + 40);
 }
 
 using SaveElsewhereTest = meshlo::testing::ToolkitTest;
