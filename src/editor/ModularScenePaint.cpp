@@ -78,9 +78,10 @@ void TModularScene::PaintContent(TDIB& image) {
   if ((viewOptions_ & voPerformance) && Paints(false)) PaintPerformancePanel(image);
   PaintWires(image);
   if (dragMode_ == dmWire) PaintDragWire(image);
-  for (const auto& item : Items()) {
-    const bool isSeen = !Intersection(Grown(item->ControlRect(), PortSize()), image.ClipRect()).Empty();
-    if (isSeen) PaintPorts(image, static_cast<TModuleVisualObject&>(*item));
+  for (auto place = Items().rbegin(); place != Items().rend(); ++place) {
+    TSceneItem& item = **place;
+    const bool isSeen = !Intersection(Grown(item.ControlRect(), PortSize()), image.ClipRect()).Empty();
+    if (isSeen) PaintPorts(image, static_cast<TModuleVisualObject&>(item));
   }
 }
 

@@ -112,6 +112,7 @@ void TScene::NotifyListeners(Notify notify) {
 
 TSceneItem& TScene::AddItem(std::unique_ptr<TSceneItem> item) {
   TSceneItem& added = *items_.emplace_back(std::move(item));
+  added.paintBox_->SendToBack();
   NotifyListeners([&](TSceneListener& listener) { listener.ItemAdded(*this, added); });
   return added;
 }

@@ -65,6 +65,7 @@ class TScene : public TVectorPanel {
 
   // Items, from front to back
   const std::vector<std::unique_ptr<TSceneItem>>& Items() const { return items_; }
+  /// Adds the item behind all others.
   TSceneItem& AddItem(std::unique_ptr<TSceneItem> item);
   /// Returns the item, which then belongs to the caller.
   std::unique_ptr<TSceneItem> RemoveItem(TSceneItem& item);

@@ -423,6 +423,15 @@ TEST_F(GraphScene, TheMouseSetsGainAndMute) {
   Mouse(Form, MouseAction::Up, 0, 0);
 }
 
+TEST_F(GraphScene, ShowsThePortThatTheMouseFinds) {
+  TestModule& organ = AddModule(u"Organ", 150, 100);
+  AddModule(u"Echo", 150, 100);
+  organ.Out().ConnectTo(&graph_->HostOut());
+  const TPoint port = At(organ.Out());
+  EXPECT_EQ(scene_->HitTest(0, static_cast<float>(port.X), static_cast<float>(port.Y)).Object, &organ.Out());
+  EXPECT_EQ(PixelAt(port.X, port.Y), IOTypeColors(PortType::Audio).Base) << "it has a wire";
+}
+
 TEST_F(GraphScene, ModulesCanBeDraggedByTheirNames) {
   TestModule& organ = AddModule(u"Organ with a long name", 300, 100);
   TestModule &echo = AddModule(u"Echo", 150, 200), &choir = AddModule(u"Choir", 450, 200);

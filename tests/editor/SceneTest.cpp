@@ -1,4 +1,5 @@
 #include <filesystem>
+#include <random>
 
 #include "editor/PanZoomScene.h"
 #include "support/Paths.h"
@@ -15,11 +16,12 @@ class Block : public TSceneItem {
   Block(TScene& scene, StringView caption) : TSceneItem(scene), Caption(caption) {}
 
   String Caption;
+  TPixel Color = 0xFF3070A0;
   String GetCaption() override { return Caption; }
 
  protected:
   void Paint(TDIB& image) override {
-    image.FillRectAlpha(LocalItemRect(), 0xFF3070A0);
+    image.FillRectAlpha(LocalItemRect(), Color);
     TSceneItem::Paint(image);
   }
 };
@@ -77,6 +79,35 @@ TEST_F(Scenes, ClicksSelect) {
   EXPECT_EQ(scene_->Selection().size(), 2u);
   scene_->RemoveItem(*first_);
   EXPECT_EQ(scene_->Selection(), std::vector{second_});
+}
+
+TEST_F(Scenes, TheMouseFindsTheItemThatIsVisible) {
+  scene_->Clear();
+  scene_->Minimap()->SetVisible(false);
+  std::minstd_rand random(1);
+  for (int step = 0; step < 60; ++step) {
+    const auto& items = scene_->Items();
+    const unsigned action = random() % 4;
+    if (items.size() < 4 || (action == 0 && items.size() < 8)) {
+      auto& block =
+          static_cast<Block&>(AddBlock({}, static_cast<float>(random() % 120), static_cast<float>(random() % 80)));
+      block.Color = 0xFF000000 | random();
+      scene_->RefreshContent();
+    } else if (const TPoint at = At(*items[random() % items.size()]); action == 1) {
+      scene_->RemoveItem(*static_cast<TSceneItem*>(scene_->HitTest(0, at.X, at.Y).Object));
+    } else {
+      DragTo(at, {at.X + 9, at.Y + 5}, action == 2 ? MouseFlag::Shift : 0);
+    }
+    const auto image = TDIB::CreateDIB(Host->Width(), Host->Height());
+    PaintHostToDIB(Host, *image, 0, 0);
+    for (int y = 0; y < 180; y += 7) {
+      for (int x = 0; x < 280; x += 7) {
+        const auto* const item = static_cast<TSceneItem*>(scene_->HitTest(0, x, y).Object);
+        if (!item) continue;
+        ASSERT_EQ(image->GetPixel(x, y), static_cast<const Block*>(item)->Color) << "after step " << step;
+      }
+    }
+  }
 }
 
 TEST_F(Scenes, ZoomKeepsThePointUnderTheMouse) {
