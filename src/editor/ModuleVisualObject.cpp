@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "bindings/abi/GlyphFont.h"
+#include "editor/WirePainter.h"
 #include "graph/ModularMap.h"
 #include "modules/ModularPlugin.h"
 #include "platform/Numbers.h"
@@ -205,9 +206,10 @@ TSceneHit TModuleVisualObject::HitTest(TShiftState shift, float x, float y) {
   if (!wiring && captionRect_.Contains({RoundToInt(x), RoundToInt(y)}))
     best = {0, static_cast<TSceneItem*>(this), nameDistance};
   const auto reach = static_cast<float>(scene.PortReach()), dot = static_cast<float>(scene.PortSize()) * 0.75f;
-  const auto consider = [&](int part, void* object, float atX, float atY) {
+  const auto consider = [&](int part, void* object, float atX, float atY, float penalty = 0) {
     float distance = std::hypot(x - atX, y - atY);
     if (distance >= reach) return;
+    distance += penalty;
     if (part != PortPart || distance >= dot) distance += otherDistance;
     if (!best || distance < best.Distance) best = {part, object, distance};
   };
@@ -219,8 +221,10 @@ TSceneHit TModuleVisualObject::HitTest(TShiftState shift, float x, float y) {
     for (TModularConnection* connection : port.IO->Connections) {
       const TPortScreenPos* input = scene.FindPort(connection->Input);
       if (!input) continue;
+      // The middles of two wires can coincide. The wire that is nearer to the mouse then wins.
+      const auto penalty = static_cast<float>(DistanceFromWire(input->Anchor, port.Anchor, {x, y})) / 10;
       consider(WirePart, connection, (atX + static_cast<float>(input->Anchor.X)) / 2,
-               (atY + static_cast<float>(input->Anchor.Y)) / 2);
+               (atY + static_cast<float>(input->Anchor.Y)) / 2, penalty);
     }
   }
   return best;

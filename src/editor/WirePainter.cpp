@@ -10,6 +10,14 @@
 namespace meshlo {
 namespace {
 
+constexpr double WireBend = 0.4;
+
+/// Returns the tangent at the middle of the wire.
+TPointD WireDirection(TPoint input, TPoint output) {
+  const double dx = input.X - output.X, dy = input.Y - output.Y;
+  return input.X > output.X ? TPointD{dx * (1 - WireBend), dy} : TPointD{dx, dy * (1 - WireBend)};
+}
+
 /// Returns the color with red in the lowest byte, as the vector renderer expects it.
 TColor32 WireColor(TPixel color, double opacity) {
   const auto alpha = static_cast<TColor32>(std::lround((color >> 24) * opacity));
@@ -36,6 +44,12 @@ void DrawArrows(VectorRenderer& engine, TPointD middle, TPointD direction, doubl
 
 }  // namespace
 
+double DistanceFromWire(TPoint input, TPoint output, TPointD at) {
+  const TPointD direction = WireDirection(input, output);
+  const double dx = at.X - (input.X + output.X) / 2.0, dy = at.Y - (input.Y + output.Y) / 2.0;
+  return std::abs(dx * direction.Y - dy * direction.X) / std::max(std::hypot(direction.X, direction.Y), 1.0);
+}
+
 void DrawWire(TDIB& image, const TDispMetrics& metrics, TPoint input, TPoint output, const TWireLook& look) {
   const double arrow = metrics.ScaleFloor(5.6f), size = arrow + look.Width, radius = 2 * size;  // of the ring
   TRect area = Grown({std::min(input.X, output.X), std::min(input.Y, output.Y), std::max(input.X, output.X),
@@ -50,18 +64,15 @@ void DrawWire(TDIB& image, const TDispMetrics& metrics, TPoint input, TPoint out
   engine->SetLineWidth(metrics.ScaleFloat(look.Width));
 
   // The curve is horizontal at both ends, or vertical if the wire runs backwards.
-  constexpr double bend = 0.4;
-  TPointD direction{a.X - b.X, a.Y - b.Y};  // tangent at the middle of the curve
   if (a.X > b.X) {
-    const double d = (b.X - a.X) * bend;
+    const double d = (b.X - a.X) * WireBend;
     engine->DrawCurve(a.X, a.Y, a.X + d, a.Y, b.X - d, b.Y, b.X, b.Y);
-    direction.X *= 1 - bend;
   } else {
-    const double d = (b.Y - a.Y) * bend;
+    const double d = (b.Y - a.Y) * WireBend;
     engine->DrawCurve(a.X, a.Y, a.X, a.Y + d, b.X, b.Y - d, b.X, b.Y);
-    direction.Y *= 1 - bend;
   }
 
+  const TPointD direction = WireDirection(input, output);
   const double length = std::hypot(direction.X, direction.Y);
   const double shortest = 5 * arrow, fade = metrics.ScaleFloor(24);
   if (length <= shortest) return;

@@ -432,6 +432,21 @@ TEST_F(GraphScene, ShowsThePortThatTheMouseFinds) {
   EXPECT_EQ(PixelAt(port.X, port.Y), IOTypeColors(PortType::Audio).Base) << "it has a wire";
 }
 
+TEST_F(GraphScene, FindsEachOfTwoCrossingWires) {
+  TestModule &organ = AddModule(u"Organ", 150, 100), &piano = AddModule(u"Piano", 150, 250);
+  TestModule &echo = AddModule(u"Echo", 400, 100), &choir = AddModule(u"Choir", 400, 250);
+  const TModularConnection& falling = *organ.Out().ConnectTo(&choir.In());
+  const TModularConnection& rising = *piano.Out().ConnectTo(&echo.In());
+  const TPoint middle = At(falling);
+  ASSERT_EQ(At(rising), middle);
+  for (const int beside : {-8, 8}) {
+    const auto x = static_cast<float>(middle.X + beside), y = static_cast<float>(middle.Y);
+    const auto slope = static_cast<float>(beside);
+    EXPECT_EQ(scene_->HitTest(0, x, y + slope).Object, &falling);
+    EXPECT_EQ(scene_->HitTest(0, x, y - slope).Object, &rising);
+  }
+}
+
 TEST_F(GraphScene, ModulesCanBeDraggedByTheirNames) {
   TestModule& organ = AddModule(u"Organ with a long name", 300, 100);
   TestModule &echo = AddModule(u"Echo", 150, 200), &choir = AddModule(u"Choir", 450, 200);
