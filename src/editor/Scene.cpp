@@ -233,7 +233,7 @@ void TScene::RefreshContent() {
 
 void TScene::SetZoom(float x, float y) {
   constexpr float min = 1e-6f, max = 1e6f;
-  const auto usable = [](float zoom) { return std::abs(zoom) > min && std::abs(zoom) < max; };
+  const auto usable = [](float zoom) { return zoom > min && zoom < max; };
   if (!usable(x) || !usable(y)) return;
   zoomX_ = x;
   zoomY_ = y;

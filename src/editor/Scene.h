@@ -96,7 +96,7 @@ class TScene : public TVectorPanel {
   int EdgeMargin() const { return DispMetrics().ScaleFloor(15); }
   float ZoomX() const { return zoomX_; }
   float ZoomY() const { return zoomY_; }
-  /// Ignores values that are nearly 0 or extremely large.
+  /// Ignores values that are negative, nearly 0 or extremely large.
   void SetZoom(float x, float y);
   /// Returns the bounds of all items, in layout pixels.
   const TRect& ContentBounds() const { return contentBounds_; }

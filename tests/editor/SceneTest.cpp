@@ -388,6 +388,11 @@ TEST_F(Scenes, ProjectsStoreViews) {
   scene_->SetViewState(damaged);
   scene_->UpdateHint();
   EXPECT_EQ(scene_->ZoomX(), 5) << "NaN is ignored";
+  std::vector<std::byte> mirrored = state;
+  mirrored[7] ^= std::byte{0x80};  // the sign of the horizontal zoom
+  scene_->SetViewState(mirrored);
+  scene_->UpdateHint();
+  EXPECT_EQ(scene_->ZoomX(), 5);
 }
 
 TEST_F(Scenes, ShowsAllContentInTheFinalSize) {
