@@ -133,8 +133,8 @@ class TModularScene : public TPanZoomScene {
   TModularPlugin* PluginAt(TPoint point);
 
   /// Connects two ports. If `from` is connected to `old`, that connection is replaced, and the new one takes over its
-  /// gain and mute.
-  void MoveWire(TModularIO& from, TModularIO* old, TModularIO& to);
+  /// gain and mute instead of `level`.
+  void MoveWire(TModularIO& from, TModularIO* old, TModularIO& to, TConnectionLevel level = {});
 
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseMove(TShiftState shift, int x, int y) override;

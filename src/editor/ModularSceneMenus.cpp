@@ -251,6 +251,7 @@ void TModularSceneMenus::BuildPortMenu(TQuickPopupMenu& menu, TModularIO& port) 
   using Menus = TModularSceneMenus;
   port_ = &port;
   module_ = port.Module;
+  removedLevels_.clear();
   menu.OnOpenWindow = On<&Menus::Tint>(this);
   TMenuItem& items = *menu.Items();
   Add<&Menus::DeactivatePort>(items, u"Deactivate");
@@ -304,13 +305,18 @@ void TModularSceneMenus::DisconnectPort(TMenuItem&) {
 void TModularSceneMenus::SwitchWire(TMenuItem& item) {
   TModularIO* const port = Port();
   auto* const target = reinterpret_cast<TModularIO*>(item.Tag);
-  if (!port || !scene_.FindPort(target)) return;
+  if (port && scene_.FindPort(target)) ConnectAsTicked(item, *port, nullptr, *target);
+}
+
+/// Connects or disconnects the ports. The menu can stay open, and a wire that is ticked again gets its old level back.
+void TModularSceneMenus::ConnectAsTicked(TMenuItem& item, TModularIO& port, TModularIO* pulledOff, TModularIO& target) {
   if (item.Checked()) {
-    port->ConnectTo(target);
-  } else {
-    port->Disconnect(target);
+    scene_.MoveWire(port, pulledOff, target, removedLevels_[&target]);
+  } else if (const TModularConnection* wire = port.FindConnection(&target)) {
+    removedLevels_[&target] = wire->Level();
+    port.Disconnect(&target);
   }
-  item.SetChecked(port->IsConnectedTo(target));
+  item.SetChecked(port.IsConnectedTo(&target));
 }
 
 void TModularSceneMenus::Tint(TObject*, TQuickPopupMenuWindow* window) {
@@ -328,6 +334,7 @@ void TModularSceneMenus::ShowPotentialIOMenu(TModularIO& port, TModularIO* pulle
   port_ = &port;
   pulledOff_ = pulledOff;
   module_ = &module;
+  removedLevels_.clear();
   TMenuItem& items = *dropMenu_->Items();
   items.Clear();
   module.RefreshPotentialIOs();
@@ -359,12 +366,7 @@ void TModularSceneMenus::SwitchPotentialWire(TMenuItem& item) {
   if (!entry.Enabled) module->EnablePotentialIO(entry, !port->IsInput, true);
   TModularIO* const end = module->FindIO(!port->IsInput, entry.PortID);
   if (!end) return item.SetChecked(false);
-  if (item.Checked()) {
-    scene_.MoveWire(*port, scene_.FindPort(pulledOff_) ? pulledOff_ : nullptr, *end);
-  } else {
-    port->Disconnect(end);
-  }
-  item.SetChecked(port->IsConnectedTo(end));
+  ConnectAsTicked(item, *port, scene_.FindPort(pulledOff_) ? pulledOff_ : nullptr, *end);
 }
 
 }  // namespace meshlo

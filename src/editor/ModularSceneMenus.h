@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "editor/ModularScene.h"
 #include "graph/PotentialIO.h"
 #include "runtime/FunctionRef.h"
@@ -53,6 +55,7 @@ class TModularSceneMenus {
   void DisconnectPort(TMenuItem&);
   void SwitchWire(TMenuItem& item);
   void SwitchPotentialWire(TMenuItem& item);
+  void ConnectAsTicked(TMenuItem& item, TModularIO& port, TModularIO* pulledOff, TModularIO& target);
   void AddTargets(TMenuItem& menu, TModularIO& port);
   void Tint(TObject*, TQuickPopupMenuWindow* window);
 
@@ -65,6 +68,7 @@ class TModularSceneMenus {
   TModularModule* module_ = nullptr;
   TModularIO* port_ = nullptr;
   TModularIO* pulledOff_ = nullptr;
+  std::map<const TModularIO*, TConnectionLevel> removedLevels_;  // by the target of each wire that was unticked
 };
 
 }  // namespace meshlo

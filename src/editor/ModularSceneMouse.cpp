@@ -195,9 +195,9 @@ void TModularScene::FinishWire(const TSceneHit& hit) {
   }
 }
 
-void TModularScene::MoveWire(TModularIO& from, TModularIO* old, TModularIO& to) {
+void TModularScene::MoveWire(TModularIO& from, TModularIO* old, TModularIO& to, TConnectionLevel level) {
   const TModularConnection* const wire = old ? from.FindConnection(old) : nullptr;
-  if (from.ConnectTo(&to, wire ? wire->Level() : TConnectionLevel()) && wire) from.Disconnect(old);
+  if (from.ConnectTo(&to, wire ? wire->Level() : level) && wire) from.Disconnect(old);
 }
 
 void TModularScene::UndoDrag() {

@@ -618,6 +618,22 @@ TEST_F(GraphScene, MenusOfModulesAndPorts) {
   const std::vector<String> port = UseMenu(At(organ.Out()), {u"In"});
   EXPECT_EQ(std::ranges::count(port, u"-Echo"), 1) << "a title for its ports";
   EXPECT_TRUE(organ.Out().IsConnectedTo(&graph_->HostOut()) || organ.Out().IsConnectedTo(&echo.In()));
+  TModularConnection& wire = *organ.Out().Connections[0];
+  TModularInput& end = *wire.Input;
+  wire.Gain = 0.25f;
+  MainQueue::Queue([&] {
+    TMenuItem& items = *ActiveQuickMenu->Items();
+    for (int i = 0; i < items.Count(); ++i) {
+      if (!items[i]->Checked()) continue;
+      items[i]->Click();
+      EXPECT_FALSE(organ.Out().IsConnectedTo(&end));
+      items[i]->Click();
+    }
+    CloseActiveQuickMenu();
+  });
+  Click(Form, At(organ.Out()).X, At(organ.Out()).Y, 1);
+  ASSERT_TRUE(organ.Out().IsConnectedTo(&end));
+  EXPECT_EQ(organ.Out().FindConnection(&end)->Gain, 0.25f) << "a menu that stays open restores the level";
   UseMenu(At(organ.Out()), {u"Disconnect all"});
   EXPECT_TRUE(organ.Out().Connections.empty());
   UseMenu(At(organ.Out()), {u"Deactivate"});
