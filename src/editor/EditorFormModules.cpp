@@ -41,11 +41,11 @@ String PresetFilter(TPresetFormats formats) {
 // --- Events of the scene
 
 /// Returns the port that the user pressed last, to which a plug-in that is added at `port` is also connected. Returns
-/// nullptr if the user pressed no other port, or if the connection would create a loop.
+/// nullptr if the plug-in would not be between the two ports, or if the connection would create a loop.
 TModularIO* TSynthEditorForm::OtherActivePort(const TModularIO& port) const {
   TModularIO* const active = Scene->ActiveIO();
-  if (!active || active == &port) return nullptr;
-  return active->IsInput != port.IsInput && port.IsReachableFrom(active->Module) ? nullptr : active;
+  if (!active || active->IsInput == port.IsInput) return nullptr;
+  return port.IsReachableFrom(active->Module) ? nullptr : active;
 }
 
 void TSynthEditorForm::InsertPlugin(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TScenePoint place) {

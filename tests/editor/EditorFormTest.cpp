@@ -214,6 +214,7 @@ TEST_F(EditorForm, ConnectsInsertedPluginsToTheLastPressedPort) {
   TestModule& echo = main_->Graph.Add(u"Echo", 1, 1);
   form_->Scene->SetActiveIO(&echo.In());
   EXPECT_EQ(insertAt(echo.Out()), nullptr) << "this would create a loop";
+  EXPECT_EQ(insertAt(out), nullptr) << "nothing fits between two inputs";
 }
 
 TEST_F(EditorForm, WheelOverTheTabsWrapsAround) {
