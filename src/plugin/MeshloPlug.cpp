@@ -71,6 +71,7 @@ void TMeshloPlug::Reset() {
   pendingModules_.clear();
   links_.ClearAll();
   hostPorts_->Clear();
+  ModuleRequest = {};  // its port was deleted, and a new one may have the same address
   Map->Reset();
   Map->NextID = TModularMap::FirstID;
   Editor->SetPendingEditors({});

@@ -55,6 +55,13 @@ TEST_F(ModulesTest, ForgetsTheRequestedPlaceWhenLoadingFails) {
   EXPECT_EQ(Plug.ModuleRequest.Place, AutomaticPlace);
 }
 
+/// A new port may have the same address as the one for which the user requested the plug-in.
+TEST_F(ModulesTest, ForgetsTheRequestedPortWhenAStateIsLoaded) {
+  Plug.ModuleRequest.ConnectPort = Plug.Map->ToNode->AllInputs[0].get();
+  Load(Save());
+  EXPECT_EQ(Plug.ModuleRequest.ConnectPort, nullptr);
+}
+
 TEST_F(ModulesTest, IgnoresInvalidTimeSignatures) {
   for (TTimeSignature signature : {TTimeSignature{16, 4, 96}, {0, 4, 96}, {16, 0, 96}, {16, 4, 3}}) {
     Plug.HandleMessage(PlugMessage::TimeSignature, 0, AddressOf(&signature));
