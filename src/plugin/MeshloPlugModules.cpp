@@ -17,18 +17,21 @@ namespace meshlo {
 namespace {
 
 /// Inserts the module into the connection between `a` and `b`, or into all connections of `a` if `b` is nullptr.
-/// Returns the level of the last one, for the new connection into the module.
+/// Returns the level for the connection from an output `a` into the module: that of the old connection if there was
+/// only one, otherwise 100 %, because each of several connections keeps its own level.
 TConnectionLevel InsertIntoConnections(const TModularModule& module, TModularIO* a, const TModularIO* b) {
   TConnectionLevel level;
   if (!a || !module.HasIOOfType(a->IOType, true, true, true)) return level;
   const std::vector<TModularIO*> ports = module.ListIOs(a->IsInput, a->IOType);
+  const bool isSingle = !a->IsInput && (b || a->Connections.size() == 1);
   for (std::size_t i = a->Connections.size(); i-- > 0;) {
     const TModularConnection& connection = *a->Connections[i];
     TModularIO* const other = connection.OtherEnd(a);
     if (b && b != other) continue;
-    level = connection.Level();
+    const TConnectionLevel old = connection.Level();
+    if (isSingle) level = old;
     other->Disconnect(a);
-    for (TModularIO* port : ports) port->ConnectTo(other, other->IsInput ? TConnectionLevel() : level);
+    for (TModularIO* port : ports) port->ConnectTo(other, isSingle ? TConnectionLevel() : old);
   }
   return level;
 }

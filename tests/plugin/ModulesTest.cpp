@@ -402,6 +402,35 @@ TEST_F(ModulesTest, ConnectsAModuleByDefaultIfTheRequestedPortWasDeleted) {
   EXPECT_FLOAT_EQ(Gain(), 1);
 }
 
+TEST_F(ModulesTest, SoundsTheSameAfterAnEffectWasInserted) {
+  const TInstalledGain installed(Plug, TestPluginFile("Gain"));
+  const TemporaryFolder folder;
+  TPluginLoadParams params;
+  params.FileName = folder.File(u"Gain.ovs");
+  TModularPlugin* const branch = Add("Gain");
+  ASSERT_TRUE(branch);
+  branch->SavePreset(params.FileName);
+  TModularIO *const in = Plug.Map->FromNode->ActiveOutputs[0], *const out = Plug.Map->ToNode->ActiveInputs[0];
+  const auto hasTheSameSound = [&](TModularIO* port) {
+    Gain();  // new connections fade in
+    const float before = Gain();
+    EXPECT_NE(before, 0);
+    params.ConnectPortA = port;
+    EXPECT_TRUE(Plug.AddModuleWithParams(params));
+    Gain();
+    EXPECT_FLOAT_EQ(Gain(), before);
+  };
+  in->Connections[0]->Muted = true;
+  in->ConnectTo(out, {.Gain = 0.25f});
+  hasTheSameSound(in);
+  EXPECT_EQ(in->Connections[0]->Gain, 1);
+  branch->AllInputs[0]->Connections[0]->Muted = false;
+  hasTheSameSound(out);
+  in->Connections[0]->Gain = 0.5f;
+  hasTheSameSound(in);
+  EXPECT_EQ(in->Connections[0]->Gain, 0.5f) << "the level of a single connection stays before the effect";
+}
+
 /// The module can be another instance, with a graph of its own.
 TEST_F(ModulesTest, PassesAPluginToTheModuleThatRequestedIt) {
   const TInstalledGain installed(Plug, TestPluginFile("Gain"));
