@@ -429,6 +429,9 @@ TEST_F(ModulesTest, SoundsTheSameAfterAnEffectWasInserted) {
   in->Connections[0]->Gain = 0.5f;
   hasTheSameSound(in);
   EXPECT_EQ(in->Connections[0]->Gain, 0.5f) << "the level of a single connection stays before the effect";
+  params.ConnectPortB = Plug.EnableHostEventPort(false, 0);
+  hasTheSameSound(out);
+  EXPECT_EQ(out->Connections.size(), 1u) << "an effect is not placed between notes and sound";
 }
 
 /// The module can be another instance, with a graph of its own.
