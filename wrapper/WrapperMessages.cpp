@@ -98,6 +98,8 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       return hosted_->PresetFormats();
     case PlugMessage::IsInstrument:
       return hosted_->IsGenerator;
+    case PlugMessage::SendsNotes:
+      return hosted_->SendsNotes;
     case PlugMessage::FollowsMidi:
       return (hosted_->GetParamFlags(static_cast<int>(index)) & ParamFlag::FollowsMidi) != 0;
     case PlugMessage::ShowEditor:

@@ -308,7 +308,8 @@ void TModularSceneMenus::SwitchWire(TMenuItem& item) {
   if (port && scene_.FindPort(target)) ConnectAsTicked(item, *port, nullptr, *target);
 }
 
-/// Connects or disconnects the ports. The menu can stay open, and a wire that is ticked again gets its old level back.
+/// Connects the ports if the item is ticked, and disconnects them otherwise. A wire that is ticked again while the menu
+/// stays open gets its old level back.
 void TModularSceneMenus::ConnectAsTicked(TMenuItem& item, TModularIO& port, TModularIO* pulledOff, TModularIO& target) {
   if (item.Checked()) {
     scene_.MoveWire(port, pulledOff, target, removedLevels_[&target]);

@@ -67,6 +67,7 @@ class TBaseAudioPlugin : public TForeignPlugin {
   Relaxed<std::int32_t> ProgramCount = 0;
   Relaxed<std::int32_t> Latency = 0;  // samples
   Relaxed<bool> TakesNotes = false;
+  bool SendsNotes = false;
   bool WantsTicks = false;
   bool HasSettings = false;  // the plug-in has a settings page, see SetSettingsVisible
   bool IsGenerator = false;

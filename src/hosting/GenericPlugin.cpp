@@ -183,6 +183,7 @@ void TGenericPlugin::UpdatePluginInfo() {
   ReadBuses(false);
   ParamCount = std::clamp(Ask([&] { return plug_->GetParamCount(); }), 0, PluginLimit::Params);
   TakesNotes = true;
+  SendsNotes = true;  // unknown
   IsGenerator = Ask([&] { return plug_->GetType(); }) == PluginType::Generator;
   UpdateLatency(false);
   ProgramCount = std::clamp(Ask([&] { return plug_->GetProgramCount(); }), 0, PluginLimit::Programs);

@@ -154,6 +154,10 @@ bool TModularPlugin::IsInstrument() {
   return plugin_ && (!plugin_->IsEffect || (plugin_->IsWrapper() && NativeDispatch(PlugMessage::IsInstrument, 0, 0)));
 }
 
+bool TModularPlugin::SendsNotes() {
+  return plugin_ && (!plugin_->IsWrapper() || NativeDispatch(PlugMessage::SendsNotes, 0, 0));
+}
+
 bool TModularPlugin::IsControlPlugin() const {
   const String& controller = MakerPlugins().Controller;
   return plugin_ && !controller.empty() && SameText(plugin_->Name, controller);

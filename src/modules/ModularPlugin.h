@@ -103,6 +103,8 @@ class TModularPlugin final : public TModularModule {
   bool IsEffect() const { return plugin_ && plugin_->IsEffect; }
   /// Returns whether the plug-in plays notes. It may process audio as well.
   bool IsInstrument();
+  /// Returns whether the plug-in can send notes. Native plug-ins do not report this, so the result is true.
+  bool SendsNotes();
   /// Returns the name that the user knows. For the wrapper, this is the name of the plug-in inside.
   const String& PluginName() const { return plugin_ && plugin_->IsWrapper() ? plugin_->DisplayName : Name; }
   /// Returns whether this is the controller plug-in by the maker of the host.

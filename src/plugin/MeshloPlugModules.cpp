@@ -36,6 +36,17 @@ TConnectionLevel InsertIntoConnections(const TModularModule& module, TModularIO*
   return level;
 }
 
+/// Changes the placement of a module that sends no notes. The module gets the same notes as the port that it cannot
+/// feed.
+void ShareNotes(TModulePlacement& placement) {
+  TModularIO *&a = placement.ConnectPortA, *&b = placement.ConnectPortB;
+  const auto takesNotes = [](const TModularIO* port) {
+    return port && port->IsInput && port->IOType == PortType::Event;
+  };
+  if (takesNotes(b)) b = nullptr;
+  if (takesNotes(a)) a = a->Connections.empty() ? nullptr : a->Connections.front()->Output;
+}
+
 /// Changes the placement of a module that would block a chain, such as an instrument. An instrument gets the same notes
 /// as the next module in the chain. If the module was meant to follow an audio output, it is placed one line lower and
 /// not connected to that output.
@@ -175,9 +186,12 @@ void TMeshloPlug::ConnectNewModule(TModularPlugin& module, TModulePlacement& pla
   if (a && b && a->IOType != b->IOType && !isInstrument) b = nullptr;  // only an instrument turns notes into sound
   const bool isMute = !module.GetProblem().empty();
   const bool parallel = isMute || (!placement.InChain && isInstrument);
+  const bool sendsNotes = module.SendsNotes();
+  if (!sendsNotes) ShareNotes(placement);
   if (parallel) PlaceInParallel(placement);
   if (isMute) return;  // the module would silence everything that passes through it
-  const TConnectionLevel level = parallel ? TConnectionLevel() : InsertIntoConnections(module, a, b);
+  const bool beside = parallel || (!sendsNotes && a && a->IOType == PortType::Event);
+  const TConnectionLevel level = beside ? TConnectionLevel() : InsertIntoConnections(module, a, b);
   bool inputsFree = true;
   bool outputsFree = true;
   for (TModularIO* end : {a, b}) {

@@ -208,6 +208,7 @@ enum : std::int64_t {
   SavePresetFile = 1004,  // value: path
   IsInstrument = 1005,    // returns 0 or 1, independent of the kind under which the host loaded the plug-in
   FollowsMidi = 1006,     // index: parameter; returns whether it only follows a MIDI controller
+  SendsNotes = 1007,      // returns whether the hosted plug-in can send notes
 };
 }  // namespace PlugMessage
 

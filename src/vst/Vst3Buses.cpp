@@ -72,7 +72,11 @@ void TVST3Plugin::UpdateEventBuses(bool input) {
     ++usable;
     GuardedCall([&] { component_->activateBus(kEvent, direction, i, true); });  // some plug-ins ignore events otherwise
   }
-  if (input) eventInputs_ = usable;
+  if (input) {
+    eventInputs_ = usable;
+  } else {
+    SendsNotes = usable > 0;
+  }
 }
 
 void TVST3Plugin::ApplyBusArrangements() {

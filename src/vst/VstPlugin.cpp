@@ -253,8 +253,8 @@ void TVSTPlugin::UpdatePluginInfo() {
   IsGenerator = HasFlag(effFlagsIsSynth);
   Latency = std::max(0, effect_->initialDelay);
   ProgramCount = CountPrograms();
-  const std::intptr_t midi = Dispatch(effCanDo, 0, 0, const_cast<char*>("receiveVstMidiEvent"));
-  TakesNotes = static_cast<std::int32_t>(midi) >= 0 || wantsMidi_;
+  TakesNotes = CanDo("receiveVstMidiEvent") >= 0 || wantsMidi_;
+  SendsNotes = CanDo("sendVstMidiEvent") > 0;
 }
 
 /// Returns the number of pins. If the plug-in reports an implausible number, returns the previous one, and Process

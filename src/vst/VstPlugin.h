@@ -104,7 +104,10 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   std::intptr_t Dispatch(std::int32_t opcode, std::int32_t index = 0, std::intptr_t value = 0, void* ptr = nullptr,
                          float opt = 0);
   bool HasFlag(std::int32_t flag) const { return effect_ && (effect_->flags & flag); }
-  bool CanDo(const char* text) { return Dispatch(vst2::effCanDo, 0, 0, const_cast<char*>(text)) != 0; }
+  /// Returns 1 for yes, -1 for no, and 0 if the plug-in does not know.
+  std::int32_t CanDo(const char* text) {
+    return static_cast<std::int32_t>(Dispatch(vst2::effCanDo, 0, 0, const_cast<char*>(text)));
+  }
 
   /// The host callback for all plug-ins. Any thread.
   static std::intptr_t HostCallback(vst2::AEffect* effect, std::int32_t opcode, std::int32_t index, std::intptr_t value,

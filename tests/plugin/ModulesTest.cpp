@@ -9,6 +9,7 @@
 #include "plugin/ModulesFixture.h"
 #include "plugin/SavedState.h"
 #include "plugindb/PluginScanner.h"
+#include "plugins/Vst2Probe/Vst2Probe.h"
 #include "plugins/Vst3Probe/Vst3Probe.h"
 #include "settings/MakerPlugins.h"
 #include "support/AllocationCounter.h"
@@ -432,6 +433,43 @@ TEST_F(ModulesTest, SoundsTheSameAfterAnEffectWasInserted) {
   params.ConnectPortB = Plug.EnableHostEventPort(false, 0);
   hasTheSameSound(out);
   EXPECT_EQ(out->Connections.size(), 1u) << "an effect is not placed between notes and sound";
+}
+
+/// All plug-ins of other formats have a port that sends notes, but few plug-ins use it.
+TEST_F(ModulesTest, InsertsOnlyPluginsThatSendNotesIntoConnectionsForNotes) {
+  UseBuiltWrapper();
+  const String plugins = ToUtf16(PluginsDir());
+  InitPluginScanner(plugins.substr(0, plugins.rfind(u"Plugins/")), false);  // where presets look for the wrapper
+  const TemporaryFolder folder;
+  TPluginLoadParams params;
+  params.FileName = folder.File(u"Probe.ovs");
+  const std::string vst2 = TestPluginsDir() + "/Vst2Probe.so", vst3 = TestPluginsDir() + "/Vst3Probe.so";
+  bool& vst2Sends = Entry<GetVst2Probe>(LoadLibrary(ToUtf16(vst2)), "GetProbe")()->SendsMidi;
+  bool& vst3Sends = Entry<GetVst3Probe>(LoadLibrary(ToUtf16(vst3)), "GetProbe")()->SendsNotes;
+  TModularPlugin* const tone = Add("Tone", 3);
+  ASSERT_TRUE(tone);
+  TModularIO *const from = Plug.EnableHostEventPort(false, 0), *const to = tone->VoiceInput();
+  for (const bool isVst3 : {false, true}) {
+    for (const bool sends : {false, true}) {
+      vst2Sends = vst3Sends = sends;
+      ASSERT_TRUE(isVst3 ? AddFile("Probe", vst3, PluginKind::Vst3Effect) : AddFile("Probe", vst2, 0));
+      dynamic_cast<TModularPlugin&>(*Plug.Map->Modules()[1]).SavePreset(params.FileName);
+      Plug.DeleteModule(1, true, true);
+      for (const auto& [a, b] : {std::pair(from, to), {from, nullptr}, {to, nullptr}}) {
+        from->ConnectTo(to);
+        params.ConnectPortA = a;
+        params.ConnectPortB = b;
+        ASSERT_TRUE(Plug.AddModuleWithParams(params));
+        const auto& probe = dynamic_cast<TModularPlugin&>(*Plug.Map->Modules()[1]);
+        EXPECT_TRUE(from->IsConnectedTo(probe.VoiceInput()));
+        EXPECT_EQ(from->IsConnectedTo(to), !sends);
+        EXPECT_EQ(to->Connections.size(), 1u);
+        Plug.DeleteModule(1, true, true);
+      }
+    }
+  }
+  vst2Sends = vst3Sends = false;
+  InitPluginScanner(Plug.PluginFolder, false);
 }
 
 /// The module can be another instance, with a graph of its own.

@@ -122,6 +122,7 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
     case effGetVstVersion:
       return 2400;
     case effCanDo:
+      if (std::strcmp(static_cast<char*>(ptr), "sendVstMidiEvent") == 0) return probe.SendsMidi ? 1 : -1;
       return std::strcmp(static_cast<char*>(ptr), "receiveVstMidiEvent") == 0 ? (probe.TakesMidi ? 1 : -1) : 0;
     default:
       return 0;

@@ -12,6 +12,7 @@ struct Vst2Probe {
   // Set before a plug-in is created.
   bool Chunks = false;
   bool TakesMidi = true;
+  bool SendsMidi = false;
   int Programs = 2;
   int Pins = 4;
   std::vector<std::int32_t> PinArrangements;  // of the first pins; the others have no description

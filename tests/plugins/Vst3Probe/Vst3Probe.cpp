@@ -52,7 +52,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
   }
   tresult setIoMode(std::int32_t) override { return kNotImplemented; }
   std::int32_t getBusCount(std::int32_t type, std::int32_t dir) override {
-    return type == kEvent ? dir == kInput : dir == kInput ? 2 : 1;
+    return type == kEvent ? dir == kInput || probe.SendsNotes : dir == kInput ? 2 : 1;
   }
   tresult getBusInfo(std::int32_t type, std::int32_t dir, std::int32_t index, BusInfo& bus) override {
     bus = {type, dir, index == 0 ? 2 : 1, u"Bus", index, index == 0 ? kDefaultActive : 0u};

@@ -12,6 +12,7 @@ struct Vst3Probe {
   static constexpr meshlo::vst3::ParamID Level = 5, Program = 9, Bend = 11;  // Bend is not saved
 
   bool CrashInProcess = false;
+  bool SendsNotes = false;
   std::int32_t Classes = 1, Parameters = 2, ProgramLists = 1;            // reported counts
   enum Fault { None, Crash, Refusal } GetState = None, SetState = None;  // faults of the component
   bool HasBanks = false;         // the program lists differ, except in their first program
