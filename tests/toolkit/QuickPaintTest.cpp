@@ -89,6 +89,11 @@ TEST_F(QuickPaint, RepaintsAfterChangesOfPositionOrderAndVisibility) {
   EXPECT_EQ(PixelAt(110, 5), Red);
   second->Hide();
   EXPECT_EQ(PixelAt(30, 5), 0u);
+  Host->Hide();
+  second->Show();
+  second->Invalidate();
+  Host->Show();
+  EXPECT_EQ(PixelAt(30, 5), Green);
   first->Free();
   EXPECT_EQ(PixelAt(110, 5), 0u);
 }

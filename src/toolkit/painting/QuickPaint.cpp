@@ -29,7 +29,8 @@ class PaintListBuilder {
     TQuickControlCanvasEx* canvas = QuickCanvasOf(host);
     if (host->IsDestroying() || !canvas) return;
     canvas->PaintList.Items.clear();
-    canvas->PaintList.Valid = true;
+    // The list of a hidden host is empty, and must be built again when the host is shown.
+    canvas->PaintList.Valid = host->Visible();
     if (!host->Visible()) {
       for (TWinControl* child : host->WinControlList()) {
         if (UsesQuickPaintList(child)) QuickCanvasOf(child)->PaintList.Items.clear();
