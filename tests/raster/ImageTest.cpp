@@ -23,6 +23,9 @@ TEST_F(Image, AssignedImagesShareDrawingsButNotSizes) {
   b->Assign(a.get());
   a->SetPixel(1, 1, White);
   EXPECT_EQ(b->GetPixel(1, 1), White);
+  b->SetClipRect({1, 1, 3, 3});
+  b->Assign(a.get());
+  EXPECT_EQ(b->ClipRect(), (TRect{1, 1, 3, 3})) << "b already had these pixels";
   b->SetSize(2, 2, 32);
   EXPECT_EQ(a->GetWidth(), 4);
   EXPECT_EQ(a->GetPixel(1, 1), White);
