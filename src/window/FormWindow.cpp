@@ -318,7 +318,11 @@ void TCustomForm::SetParentWindow(BridgeHandle value) {
   }
   SetParent(nullptr);
   parentWindow_ = value;
-  if (!value) return;
+  if (!value) {
+    // The form has left the host's view. Its own window, which it fills again, can be at another position.
+    if (nativeWindow_ && !IsDestroying()) UpdateBoundsFromView();
+    return;
+  }
   TControl* owner = IsQNControlView(value) ? FindControl(value) : nullptr;
   if (owner && owner->IsWindowed) return SetParent(static_cast<TWinControl*>(owner));
   HandleNeeded();

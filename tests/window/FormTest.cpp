@@ -428,6 +428,9 @@ TEST_F(Forms, CanBePlacedInAViewOfTheHost) {
   EXPECT_EQ(listener.Clicks, 1);
   Application->DoMouseIdle();
   EXPECT_TRUE(dialog->First->MouseInControl());
+  ObjectSetPropRect(host, WindowProp::Frame, {0, 0, 400, 300});
+  dialog->SetParentWindow(nullptr);
+  EXPECT_EQ(dialog->BoundsRect(), ObjectGetPropRect(dialog->NativeWindow(), WindowProp::Frame));
   dialog->Free();
   Cocoa.QNObjectDispose(host);
 }
