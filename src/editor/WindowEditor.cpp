@@ -8,6 +8,7 @@
 #include "graph/ModularMap.h"
 #include "modules/ModularPlugin.h"
 #include "runtime/MainQueue.h"
+#include "window/MouseOwner.h"
 
 namespace meshlo {
 
@@ -20,6 +21,8 @@ void TWindowEditor::Show(void* parentView) {
 }
 
 void TWindowEditor::Hide() {
+  // A hidden editor does not receive the release that ends a drag.
+  if (form_->ContainsControl(MouseOwner::Control())) MouseOwner::Cancel();
   form_->ShownChanged(false);
   AttachAndShow(form_.get(), nullptr);
 }

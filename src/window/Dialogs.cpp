@@ -145,6 +145,7 @@ std::pair<String, String> SplitAlertText(StringView message) {
 }
 
 int MessageDlg(const String& message, std::uint8_t type, std::uint16_t buttons, const std::vector<String>& captions) {
+  MouseOwner::Cancel();
   TCustomForm* parent = Application ? Application->CloseQueryForm : nullptr;
   if (!parent && Screen && Screen->ActiveCustomForm && Screen->ActiveCustomForm->Showing())
     parent = Screen->ActiveCustomForm;

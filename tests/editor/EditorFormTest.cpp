@@ -20,6 +20,7 @@
 #include "support/ModuleOwner.h"
 #include "support/ToolkitFixture.h"
 #include "support/Wrapper.h"
+#include "toolkit/painting/CursorDrag.h"
 #include "vantic/PathManagerWrapper.h"
 
 using namespace meshlo;
@@ -244,6 +245,28 @@ TEST_F(EditorForm, EscapeCancelsADragThatHasLeftTheGraph) {
   form_->KeyDown(key, 0);
   EXPECT_EQ(form_->Scene->DragMode(), dmNone);
   EXPECT_EQ(box.Position(), before);
+}
+
+TEST_F(EditorForm, EndsOnlyItsOwnDragWhenTheHostHidesIt) {
+  TWindowEditor other(*main_);
+  const auto isDragging = [] { return CursorDragReturn() != nullptr; };  // the pointer is invisible
+  const auto press = [this](TSynthEditorForm& form) {
+    const TPoint at = Form->ScreenToClient(form.Scene->ClientToScreen({300, 300}));
+    Mouse(Form, MouseAction::Down, at.X, at.Y, 0, MouseFlag::Left);
+  };
+  other.Show(Form->Handle());
+  press(other.Form());
+  EXPECT_TRUE(isDragging());
+  other.Hide();
+  EXPECT_FALSE(isDragging());
+  EXPECT_EQ(GetCaptureControl(), nullptr);
+
+  press(*form_);
+  other.Show(Form->Handle());
+  other.Hide();
+  EXPECT_TRUE(isDragging());
+  Mouse(Form, MouseAction::Up, 0, 0);
+  EXPECT_FALSE(isDragging());
 }
 
 TEST_F(EditorForm, AddsAndRemovesPagesWithTheirModules) {

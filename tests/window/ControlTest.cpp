@@ -546,11 +546,15 @@ TEST_F(Controls, APressEndsWithoutAClickWhenItsReleaseIsLost) {
   Mouse(form_, MouseAction::Up, 25, 15);
 }
 
-TEST_F(Controls, APressEndsWhenAFileDialogOpens) {
-  Mouse(form_, MouseAction::Down, 25, 15);
-  New<TOpenDialog>(form_)->Execute();
-  EXPECT_EQ(probe_->Log, (Log{"down 0 at 5,5", "up 0 at -1,-1"}));
-  Mouse(form_, MouseAction::Up, 25, 15);
+TEST_F(Controls, APressEndsWhenADialogOpens) {
+  const std::function<void()> dialogs[] = {[this] { New<TOpenDialog>(form_)->Execute(); }, [] { ShowMessage(u"!"); }};
+  for (const auto& open : dialogs) {
+    probe_->Log.clear();
+    Mouse(form_, MouseAction::Down, 25, 15);
+    open();
+    EXPECT_EQ(probe_->Log, (Log{"down 0 at 5,5", "up 0 at -1,-1"}));
+    Mouse(form_, MouseAction::Up, 25, 15);
+  }
 }
 
 TEST_F(Controls, APressEndsWhenItsHandlerDisablesTheControl) {
