@@ -398,7 +398,10 @@ bool TModularPlugin::HasParam(int index) const {
 /// May be called on any thread. The properties of the plug-in are read later, on the main thread: the caller may hold a
 /// lock of the plug-in for which the audio thread is waiting.
 void TModularPlugin::QueueChanges(unsigned changes) {
-  if (pendingChanges_.fetch_or(changes) == 0) MainQueue::Queue([this] { ApplyChanges(); }, this);
+  const auto apply = [this] {
+    if (!loading_) ApplyChanges();  // otherwise, FinishLoad calls it
+  };
+  if (pendingChanges_.fetch_or(changes) == 0) MainQueue::Queue(apply, this);
 }
 
 void TModularPlugin::ApplyChanges() {

@@ -295,14 +295,21 @@ TEST_F(ModularPluginTest, RestoresThePortsOfControllersThatTheStateNames) {
   EXPECT_EQ(controls.FindParamPort(false, sum)->Name, u"3. Sum");
   EXPECT_FALSE(controls.FindParamPort(false, sum - 1)) << "the controller had its name from the start";
 
-  TMemoryStream state;
-  controls.SaveRestorePluginState(state, true);
   TIOIDList ports;
   ports.Side(false).push_back({.Type = PortType::Param, .Index = sum, .ID = 4711, .Enabled = true});
-  TModularPlugin& restored = Add("Controls", 2, {.States = {ShareBytes(state.Take())}, .SavedIOs = &ports});
-  MainQueue::RunQueued();
+  const auto restore = [&]() -> TModularPlugin& {
+    TMemoryStream state;
+    controls.SaveRestorePluginState(state, true);
+    TModularPlugin& restored = Add("Controls", 2, {.States = {ShareBytes(state.Take())}, .SavedIOs = &ports});
+    MainQueue::RunQueued();
+    return restored;
+  };
+  TModularPlugin& restored = restore();
   ASSERT_TRUE(restored.FindParamPort(false, sum));
   EXPECT_EQ(restored.FindParamPort(false, sum)->ID, 4711u) << "connections refer to this ID";
+  controls.SetParamValue(1, 0, 1);
+  EXPECT_EQ(restore().FindParamPort(false, sum)->ID, 4711u) << "even if the plug-in shows a message";
+  EXPECT_EQ(Owner.Messages.size(), 1u);
 
   const std::size_t portCount = restored.AllOutputs.size();
   restored.SetParamValue(0, 0, 0);

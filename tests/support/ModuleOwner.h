@@ -7,6 +7,7 @@
 
 #include "host/HostObject.h"
 #include "modules/ModularPlugin.h"
+#include "runtime/MainQueue.h"
 #include "support/Paths.h"
 
 /// An owner of hosted modules. It records what tests check, and ignores most other calls.
@@ -31,6 +32,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   void ShowHintMsg(StringView, bool) override {}
   void ShowHintWithLevel(StringView, int, int) override {}
   int MessageBox(StringView text, int) override {
+    meshlo::MainQueue::RunQueued();  // by the event loop of the message box
     Messages.emplace_back(text);
     return Button;
   }

@@ -3,7 +3,7 @@
 #include "support/TestPlug.h"
 
 // An effect that sends the value of each parameter through an output controller. One more controller, "Sum", has a name
-// only while X is not 0.
+// only while X is not 0. If Y is 1, the effect shows a message while it restores its state.
 
 namespace {
 
@@ -26,7 +26,9 @@ class Controls final : public TestPlug {
   /// Announces the output controllers after loading, because a state may change them.
   void SaveOrLoadState(IHostStream* stream, std::int32_t save) override {
     TestPlug::SaveOrLoadState(stream, save);
-    if (!save) host_->HandleMessage(HostTag, HostRequest::OutputControllers, 0, info_.OutputControllerCount);
+    if (save) return;
+    host_->HandleMessage(HostTag, HostRequest::OutputControllers, 0, info_.OutputControllerCount);
+    if (Float(1) == 1) host_->HandleMessage(HostTag, HostRequest::MessageBox, AddressOf("Hello"), 0);
   }
   void RenderEffect(const float* source, float* destination, std::int32_t frames) override {
     std::copy_n(source, frames * 2, destination);
