@@ -100,6 +100,7 @@ std::int32_t TMeshloPlug::AccessParam(std::int32_t index, std::int32_t value, st
       if (flags & ParamAccess::Set) {
         const auto* port = dynamic_cast<const TModularPluginParamInput*>(link.Port);
         if (!port || port->AwaitingValue) {
+          notifications_.Discard(index);  // an older change by the plug-in
           plugin->SetParamValue(param, flags & ParamAccess::UpdateEditor ? TModularPlugin::UpdateEditors : 0u,
                                 normalized);
         }

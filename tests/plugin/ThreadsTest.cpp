@@ -32,6 +32,13 @@ TEST_F(ModulesTest, ReportsChangesFromOtherThreadsWhenIdle) {
               ElementsAre("NotifyParamChanged 7 0 2048", "NotifyParamChanged 7 1 " + half));
   change(0);
   EXPECT_EQ(Host.Calls("NotifyParamChanged").size(), 4u) << "the main thread reports immediately";
+
+  Host.Forget();
+  std::async(std::launch::async, [&] { change(0.5f); }).wait();
+  Plug.AccessParam(0, 0, ParamAccess::Set);
+  Plug.IdleTick();
+  EXPECT_THAT(Host.Calls("NotifyParamChanged"), ElementsAre("NotifyParamChanged 7 1 " + half))
+      << "the host has set the other one since";
 }
 
 TEST_F(ModulesTest, ReportsChangesInTheLatestRange) {
