@@ -249,6 +249,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   Relaxed<float> tempo_ = 120;
   Relaxed<std::int32_t> midiPan_ = 0;
   Relaxed<float> midiVolume_ = 1;
+  Relaxed<std::int32_t> midiPitch_ = 0;  // cents
 
   Relaxed<std::int32_t> ticksPerStep_ = 1;
   Relaxed<float> samplesPerTick_ = 1;

@@ -238,7 +238,8 @@ std::int32_t TMeshloPlug::HandleHostEvent(std::int32_t event, std::int32_t value
       ForEachPlugin([this](TModularPlugin& module) { module.SetMidiVolume(midiVolume_); });
       break;
     case HostEvent::Pitch:
-      ForEachPlugin([value](TModularPlugin& module) { module.SetMidiPitch(value); });
+      midiPitch_ = value;
+      ForEachPlugin([this](TModularPlugin& module) { module.SetMidiPitch(midiPitch_); });
       break;
     default:
       break;

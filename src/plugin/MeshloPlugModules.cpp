@@ -152,6 +152,7 @@ void TMeshloPlug::ApplyHostSettings(TModularPlugin& module) {
   module.NativeDispatch(PlugMessage::TickRate, 0, tickRate_);
   module.SetMidiPan(midiPan_);
   module.SetMidiVolume(midiVolume_);
+  if (midiPitch_ != 0) module.SetMidiPitch(midiPitch_);
 }
 
 void TMeshloPlug::LoadDefaultPreset(TModularPlugin& module) {

@@ -764,6 +764,26 @@ TEST_F(ModulesTest, PassesTempoChangesToPlugins) {
   EXPECT_EQ(module->ChannelSample.ProjectTempo, 90);
 }
 
+TEST_F(ModulesTest, PassesThePitchOfTheChannelToNewPlugins) {
+  UseBuiltWrapper();
+  const std::string path = TestPluginsDir() + "/Vst2Probe.so";
+  Vst2Probe& probe = *Entry<GetVst2Probe>(LoadLibrary(ToUtf16(path)), "GetProbe")();
+  const auto pitches = [&] {
+    Render(64);
+    std::vector<int> positions;
+    for (const auto& event : std::exchange(probe.Events, {})) {
+      if (event.midiData[0] == 0xE0) positions.push_back(event.midiData[1] | event.midiData[2] << 7);
+    }
+    return positions;
+  };
+  ASSERT_TRUE(AddFile("Probe", path, PluginKind::Vst2Generator));
+  EXPECT_THAT(pitches(), IsEmpty());
+  Plug.HandleHostEvent(HostEvent::Pitch, 100, 0);
+  EXPECT_THAT(pitches(), ElementsAre(0x2FFF));
+  Load(Save());
+  EXPECT_THAT(pitches(), ElementsAre(0x2FFF));
+}
+
 TEST_F(ModulesTest, NeverBlocksTheAudioThreadDuringAnEdit) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
