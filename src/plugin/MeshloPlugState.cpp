@@ -50,20 +50,30 @@ void TMeshloPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   ResetSSEState();
 }
 
+/// Replaces repeated port IDs, and raises NextID above all IDs in the graph.
 void TMeshloPlug::MakePortIDsUnique() {
   std::unordered_set<std::uint64_t> seen;
+  std::vector<TModularIO*> repeated;
+  std::uint64_t nextID = Map->NextID;
+  const auto reserve = [&nextID](std::uint64_t id) {
+    if (id < INT64_MAX) nextID = std::max(nextID, id + 1);  // only damaged states contain higher IDs
+  };
   const auto check = [&](const auto& ports) {
     for (const auto& port : ports) {
-      while (!seen.insert(port->ID).second) port->SetID(Map->NewID());
+      reserve(port->ID);
+      if (!seen.insert(port->ID).second) repeated.push_back(port.get());
     }
   };
   const std::scoped_lock lock(linkLock_);
   check(Map->FromNode->AllOutputs);
   check(Map->ToNode->AllInputs);
   for (const auto& module : Map->Modules()) {
+    reserve(module->ID);
     check(module->AllInputs);
     check(module->AllOutputs);
   }
+  Map->NextID = nextID;
+  for (TModularIO* port : repeated) port->SetID(Map->NewID());
 }
 
 TSavedState TMeshloPlug::SaveState() {
@@ -168,6 +178,7 @@ void TMeshloPlug::LoadGraph(TSavedState& state) {
     if (!placed.contains(module.get())) Editor->PlaceModule(*module, AutomaticPlace, false);
   }
   Map->NextID = std::max<std::uint64_t>(Map->NextID, state.NextID);
+  MakePortIDsUnique();
   linkVelocity_ = state.LinkVelocity;
   Map->SetThreadingEnabled(state.ThreadingEnabled);
 }

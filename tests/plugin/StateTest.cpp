@@ -151,6 +151,21 @@ TEST_F(StateTest, ReplacesDuplicatePortIDs) {
   EXPECT_NE(saved.find(state::HostPort(5000, 0, 5, 2, 1, u"Second input")), Bytes::npos);
 }
 
+TEST_F(StateTest, HidesTheSelectedPortAmongThoseWithTheSameID) {
+  Load(state::Version() + state::MainPorts() + state::HostPort(1001, 1, 4, 0, 0, u"MIDI port 0") +
+       state::Connection(1001, 1000, 1) + state::End());
+  EXPECT_EQ(Plug.Map->NewID(), 1003u) << "new IDs follow those of the state";
+  THostModule& node = *Plug.GetMap().ToNode;
+  node.RefreshPotentialIOs();
+  for (TModularPotentialIO& potential : node.PotentialInputs) {
+    if (potential.IOType == PortType::Event && potential.Enabled) node.EnablePotentialIO(potential, true, false);
+  }
+  ASSERT_EQ(node.AllInputs.size(), 1u);
+  EXPECT_EQ(node.AllInputs[0]->IOType, PortType::Audio);
+  const auto [source, destination] = Render(10);
+  EXPECT_EQ(destination, source);
+}
+
 TEST_F(StateTest, LetsTheUserEnableAPortThatWasSavedDisabled) {
   constexpr std::uint32_t mainAudio = 2;
   Load(state::Version() + state::HostPort(1001, 0, mainAudio, 2, 0, u"Audio output") + state::End());
