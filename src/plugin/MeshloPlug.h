@@ -135,6 +135,8 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   void UpdateSamplesPerTick();
 
   // Saved state
+  struct LoadedState;
+  void LoadNewestState();
   void MakePortIDsUnique();
   TSavedState SaveState();
   TSavedModule SaveModule(TModularPlugin& module);
@@ -257,7 +259,9 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   Relaxed<bool> fetchHostTime_ = false;
   std::int64_t hostOffset_ = 0;  // samples
 
-  std::atomic<bool> loading_ = false;  // a state is being loaded, and no blocks are processed
+  std::atomic<bool> loading_ = false;         // a state is being loaded, and no blocks are processed
+  std::shared_ptr<LoadedState> newestState_;  // being loaded, or waiting for that; otherwise nullptr
+  bool savingOrLoading_ = false;
   bool destroying_ = false;
   bool editorHidden_ = true;
   bool layoutPending_ = true;

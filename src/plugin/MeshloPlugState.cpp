@@ -29,25 +29,52 @@ std::vector<TTabSize> ScaledSizes(std::vector<TTabSize> sizes, float scale, floa
 
 }  // namespace
 
+/// A state that the host has loaded.
+struct TMeshloPlug::LoadedState {
+  TSavedState State;
+  std::vector<std::byte> Bytes;  // as read, because WriteSavedState cannot write old versions
+};
+
+/// The host may call this function again before it returns, because messages and the dialogs of plug-ins run event
+/// loops. The graph is incomplete while a state is being loaded, so saving then returns the host's newest state.
 void TMeshloPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   const ProgressScope progress = PassProgressOn();
   TOleStream host(*stream);
-  if (save) {
-    WriteSavedState(host, SaveState());
-  } else {
+  if (!save) {
     // Read the whole state before anything changes.
+    const std::int64_t start = host.Position();
     std::optional<TSavedState> state = ReadSavedState(host);
     if (!state) return;
-    const During loads(loadLevel, loadLevel + 1);
-    if (loadLevel > MaxStateLevels) {
-      ReportPluginMessage(TranslateText(u"The graph within a graph is nested too deeply to be restored."));
-      Request(HostRequest::StateFailed);
-      return;
-    }
-    LoadState(*state);
+    const std::int64_t size = host.Position() - start;
+    host.SetPosition(start);
+    newestState_ = std::make_shared<LoadedState>(LoadedState{std::move(*state), host.ReadRest(size)});
+  } else if (newestState_) {
+    host.Put(newestState_->Bytes);
+  } else {
+    const During saving(savingOrLoading_, true);
+    WriteSavedState(host, SaveState());
   }
+  LoadNewestState();
   ResetFPUState();
   ResetSSEState();
+}
+
+/// Does nothing while a state is being saved or loaded. The outer call then loads the newest state at its end.
+void TMeshloPlug::LoadNewestState() {
+  const std::shared_ptr<LoadedState> newest = newestState_;
+  if (!newest || savingOrLoading_) return;
+  const AtExit next([&] {
+    if (newestState_ == newest) newestState_ = nullptr;
+    LoadNewestState();
+  });
+  const During loading(savingOrLoading_, true);
+  const During loads(loadLevel, loadLevel + 1);
+  if (loadLevel > MaxStateLevels) {
+    ReportPluginMessage(TranslateText(u"The graph within a graph is nested too deeply to be restored."));
+    Request(HostRequest::StateFailed);
+    return;
+  }
+  LoadState(newest->State);
 }
 
 /// Replaces repeated port IDs, and raises NextID above all IDs in the graph.

@@ -217,6 +217,43 @@ TEST_F(ModulesTest, KeepsConnectionsAndLinksOfAMissingPlugin) {
   EXPECT_EQ(Save(), saved);
 }
 
+/// A message box runs an event loop, in which the host can save and load.
+TEST_F(ModulesTest, SavesAndLoadsWholeStatesWhileAMessageIsShown) {
+  for (const std::string name : {"Gain", "Faulty"}) ASSERT_TRUE(Add(name));
+  const std::string other = Save();
+  ASSERT_TRUE(Add("Controls") && Add("Gain"));
+  std::string project = Save();
+  const std::string file = state::Utf16(ToUtf16(TestPluginFile("Controls")));
+  project.replace(project.find(file), file.size(), file.size(), 'x');
+
+  int messages = 0;
+  Host.Message = [&](const std::string&) {
+    ++messages;
+    EXPECT_TRUE(Save() == project);
+  };
+  Load(project);
+  EXPECT_EQ(messages, 1);
+  EXPECT_EQ(Plug.Map->Modules().size(), 4u);
+
+  const auto loadOthers = [&](const std::string&) {
+    ++messages;
+    Load(project);
+    Load(other);
+    EXPECT_TRUE(Save() == other);
+    Host.Message = nullptr;
+  };
+  Host.Message = loadOthers;
+  Load(project);
+  EXPECT_TRUE(Save() == other);
+
+  Host.Message = loadOthers;  // called while the state is being saved
+  ::setenv("MESHLO_TEST_FAULT", "save:throw", 1);
+  Save();
+  ::unsetenv("MESHLO_TEST_FAULT");
+  EXPECT_EQ(messages, 3);
+  EXPECT_TRUE(Save() == other);
+}
+
 TEST_F(ModulesTest, KeepsPortsInTheOrderOfActivation) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);

@@ -32,7 +32,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   void ShowHintMsg(StringView, bool) override {}
   void ShowHintWithLevel(StringView, int, int) override {}
   int MessageBox(StringView text, int) override {
-    meshlo::MainQueue::RunQueued();  // by the event loop of the message box
+    meshlo::MainQueue::RunQueued();  // like the event loop of a message box
     Messages.emplace_back(text);
     return Button;
   }
