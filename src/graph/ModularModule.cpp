@@ -148,7 +148,9 @@ void TModularModule::ArrangeIOs(const TIOIDList& list) {
   const auto arrange = [this](auto& active, const std::vector<TModularIODescription>& entries) {
     auto ports = active;
     std::ranges::stable_sort(ports, {}, [&](const TModularIO* port) {
-      return std::ranges::find(entries, port->ID, &TModularIODescription::ID);
+      return std::ranges::find_if(entries, [port](const TModularIODescription& entry) {
+        return entry.ID == port->ID && entry.Type == port->IOType;
+      });
     });
     const std::scoped_lock hold(Map->Lock());
     active.swap(ports);

@@ -312,7 +312,7 @@ class TModularPlugin final : public TModularModule {
   void BuildEventPorts();
   void ShowSavedParamPorts();
   TModularIODescription FindSaved(bool isInput, std::uint32_t index, PortType type) const;
-  bool HasPort(std::uint64_t id) const;
+  bool HasPort(std::uint64_t id, PortType type) const;
   void CreateAudioPort(bool isInput, int bus, bool removable);
   String AudioPortName(bool isInput, int bus) const;
   void RebuildAudioPorts(bool isInput);

@@ -65,12 +65,16 @@ void TModularPlugin::CreateAudioPort(bool isInput, int bus, bool removable) {
 TModularIODescription TModularPlugin::FindSaved(bool isInput, std::uint32_t index, PortType type) const {
   if (savedIOs_) {
     const TModularIODescription saved = savedIOs_->Find(isInput, index, type);
-    if (saved.ID && !HasPort(saved.ID)) return saved;
+    if (saved.ID && !HasPort(saved.ID, type)) return saved;
   }
   return {.Type = type, .Index = index};
 }
 
-bool TModularPlugin::HasPort(std::uint64_t id) const { return FindIO(true, id) || FindIO(false, id); }
+/// In old states, ports of different types may have the same ID.
+bool TModularPlugin::HasPort(std::uint64_t id, PortType type) const {
+  const auto matches = [=](const auto& port) { return port->ID == id && port->IOType == type; };
+  return std::ranges::any_of(AllInputs, matches) || std::ranges::any_of(AllOutputs, matches);
+}
 
 String TModularPlugin::AudioPortName(bool isInput, int bus) const {
   const String name = ToUtf16(plugin_->Buses(isInput).Buses[static_cast<std::size_t>(bus)].Name);
@@ -172,7 +176,8 @@ void TModularPlugin::ShowSavedParamPorts() {
   if (!savedIOs_) return;
   for (const bool isInput : {true, false}) {
     for (const TModularIODescription& entry : savedIOs_->Side(isInput)) {
-      if (entry.Type != PortType::Param || HasPort(entry.ID) || FindParamPort(isInput, entry.Index)) continue;
+      if (entry.Type != PortType::Param || HasPort(entry.ID, entry.Type) || FindParamPort(isInput, entry.Index))
+        continue;
       const TModularIO* port = CreateParamPort(isInput, entry);
       if (!port || isInput) continue;
       const int controller = ParamPort::IndexOf(port->PortIndex);

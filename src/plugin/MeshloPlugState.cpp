@@ -239,7 +239,7 @@ void TMeshloPlug::ConvertControllers(const TControllerRecords& controllers) {
 /// Returns the port that a host parameter controls. If the saved port is an output of a control, returns the input that
 /// sets the control.
 TModularIO* TMeshloPlug::FindLinkedPort(std::uint64_t id) const {
-  TModularIO* const port = Map->FindPortByID(id);
+  TModularIO* const port = Map->FindPortsByIDAndType(id, 0, PortType::Param).first;
   if (!port || port->IsInput) return port;
   const auto* plugin = dynamic_cast<const TModularPlugin*>(port->Module);
   return plugin ? plugin->FindParamPort(true, port->PortIndex & ParamPort::IndexMask) : nullptr;

@@ -1,6 +1,7 @@
 #include <atomic>
 #include <chrono>
 #include <future>
+#include <map>
 #include <numeric>
 #include <set>
 #include <thread>
@@ -189,6 +190,42 @@ TEST_F(ModulesTest, ReadsAllVersionsOfAState) {
       EXPECT_TRUE(Save().substr(afterNextID) == saved.substr(afterNextID)) << version << blocks;
     }
   }
+}
+
+/// In old states, ports of different types may have the same ID.
+TEST_F(ModulesTest, ReadsStatesThatNumberThePortsOfEachTypeSeparately) {
+  TModularPlugin* const tone = Add("Tone", 3);
+  ASSERT_TRUE(tone && Plug.EnableHostEventPort(true, 0)->ConnectTo(tone->AllOutputs.back().get()));
+  Expose(*tone, 0);
+  tone->EnablePotentialIO(tone->PotentialOutputs[1], false, true);
+  const auto ports = [this] {
+    std::vector<std::pair<String, std::size_t>> ports;
+    const auto add = [&ports](const auto& list) {
+      for (const TModularIO* port : list) ports.emplace_back(port->Name, port->Connections.size());
+    };
+    add(Plug.Map->Modules().at(0)->ActiveInputs);
+    add(Plug.Map->Modules().at(0)->ActiveOutputs);
+    return ports;
+  };
+  const auto before = ports();
+
+  const std::string saved = Save();
+  TMemoryStream stream(std::as_bytes(std::span(saved))), old;
+  TSavedState state = *ReadSavedState(stream);
+  std::map<std::uint64_t, std::uint64_t> ids;
+  std::map<PortType, std::uint64_t> next;
+  const auto number = [&](auto& port) { port.ID = ids[port.ID] = 1000 + next[port.Type]++; };
+  std::ranges::for_each(state.HostPorts, number);
+  for (const bool isInput : {true, false}) std::ranges::for_each(state.Modules[0].Ports.Side(isInput), number);
+  for (TModularConnectionInfo& connection : state.Connections) {
+    connection.InputID = ids.at(connection.InputID);
+    connection.OutputID = ids.at(connection.OutputID);
+  }
+  for (auto& [index, port] : state.Links) port = ids.at(port);
+  WriteSavedState(old, state);
+  Load({reinterpret_cast<const char*>(old.Bytes().data()), old.Bytes().size()});
+  EXPECT_EQ(ports(), before);
+  EXPECT_EQ(ItemName(0, 0), "Tone - 1. Level");
 }
 
 TEST_F(ModulesTest, KeepsConnectionsAndLinksOfAMissingPlugin) {
