@@ -27,7 +27,8 @@ void TModularPlugin::UpdatePluginState() {
     HandleCrash();
     if (!RescueState()) throw;
   }
-  RescueState();  // the plug-in may have crashed just before
+  if (plugin_->HasFailed()) HandleCrash();  // crashes while a preset is saved are reported only to the caller
+  RescueState();
 }
 
 /// Reads the settings of a plug-in that has just crashed. HandleCrash queues the same work, but the host may save the

@@ -274,8 +274,13 @@ TEST_F(WrappedVst3, SavesTheSettingsImmediatelyAfterACrash) {
     (inBlock ? probe_->CrashInProcess : probe_->CrashWhenActivated) = true;
     inBlock ? void(graph_.Process(std::vector<float>(64))) : module.SetActive(false);
     probe_->CrashInProcess = probe_->CrashWhenActivated = false;
-    module.SavePreset(folder.File(u"Lost.fxp"));
-    EXPECT_FALSE(FileExistsNotDir(folder.File(u"Lost.fxp")));
+    for (const String& preset : {folder.File(u"Lost.fxp"), folder.File(u"Lost.ovs")}) {
+      try {
+        module.SavePreset(preset);
+      } catch (const EForeignCode&) {
+      }
+      EXPECT_FALSE(FileExistsNotDir(preset));
+    }
     for (int save = 0; save < 2; ++save) {
       EXPECT_EQ(Open(*vst2, Save(module)).GetParamValue(0), 0.75f);
       EXPECT_TRUE(module.Disabled());
