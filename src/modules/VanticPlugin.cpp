@@ -360,7 +360,7 @@ bool TVanticPlugin::RescueState() {
     std::promise<bool> Whole;
     std::atomic<bool> Awaited = true;  // the owner is still waiting; afterwards, it may be deleted
   };
-  if (!plug_) return false;
+  if (!plug_ || std::exchange(triedRescue_, true)) return false;  // the first attempt may still be running
   const auto answer = std::make_shared<Answer>();
   std::future<bool> whole = answer->Whole.get_future();
   stateFailed_ = false;

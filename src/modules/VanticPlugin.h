@@ -172,7 +172,7 @@ class TVanticPlugin final : public TForeignPlugin {
   const TSharedBytes& State() const { return state_; }
   /// Reads the plug-in's state into State(). Returns false if the plug-in reports a failure.
   bool UpdateState();
-  /// Tries to read the state of a plug-in that has crashed while it played. Main thread only.
+  /// Tries to read the state of a plug-in that has crashed. Further calls return false. Main thread only.
   bool RescueState();
   bool RestoreState(TSharedBytes state);
   /// Returns false if the file contains no state of this plug-in.
@@ -284,6 +284,7 @@ class TVanticPlugin final : public TForeignPlugin {
 
   TSharedBytes state_ = ShareBytes({});
   bool stateFailed_ = false;  // the plug-in reported a failure in the current or last state call
+  bool triedRescue_ = false;
 
   std::vector<ParamEntry> params_;
   mutable AudioMutex paramLock_;  // a leaf, held for a few instructions

@@ -250,7 +250,10 @@ TEST_F(Wrapper, SavesTheLastKnownStateOfACrashedPlugin) {
     probe_->CrashInProcess = true;
     EXPECT_THROW(plugin->Process(inputs, outputs, 64), EForeignCode);
     probe_->CrashInProcess = false;
-    if (isAsked) plugin->RescueState();
+    if (isAsked) {
+      EXPECT_TRUE(plugin->RescueState());
+      EXPECT_FALSE(plugin->RescueState()) << "the first attempt may still be running";
+    }
     state.Clear();
     plugin->SaveRestoreState(state, true);
 
