@@ -236,7 +236,7 @@ bool TVanticWrapper::SaveState(TStream& stream) {
   WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, {}, values, hosted_->GetUniqueID(),
                         values.empty() ? 0 : HashParamNames(*hosted_));
   const bool saved = AppendWrapperData(stream, [this](TStream& data) { return hosted_->SaveRestoreState(data, true); });
-  return saved && !hosted_->HasFailed();  // after a failure, all values are 0
+  return saved && !hosted_->HasFailed();  // a failed plug-in returns 0 for all values
 }
 
 /// Finds the plug-in on this machine. The project may come from another one, where the plug-in had another path, or was

@@ -45,8 +45,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void PrepareBuffers();
   /// Reports everything about the hosted plug-in, because it has been replaced or has finished loading.
   void ReportAll();
-  /// Makes the next block throw an EForeignCode with this message, and calls that save the state as well. For crashes
-  /// of the hosted plug-in in calls from which exceptions do not reach the host.
+  /// Makes the next block throw an EForeignCode with this message. Calls that save the state throw one, too. For
+  /// crashes of the hosted plug-in in calls from which exceptions do not reach the host.
   void FailNextBlock(StringView message);
   /// See TAudioPluginHostIf.
   void ProcessSilence();

@@ -267,16 +267,14 @@ TEST_F(PluginWindow, ShowsTheProblemInPlaceOfTheEditor) {
   EXPECT_FALSE(Editor().IsOpen);
   EXPECT_TRUE(form.NoEditorLabel->Visible());
   EXPECT_EQ(form.NoEditorLabel->Caption(), module_.Problem);
-  const auto rollUpAndDown = [&] {
-    for (const bool up : {true, false}) form.SetCaptionized(up);
-  };
-  const auto reopen = [&] {
-    window_->Hide();
-    window_->OpenEditor();
-    window_->Show();
-  };
-  for (const std::function<void()>& again : {std::function<void()>(rollUpAndDown), {reopen}}) {
-    again();
+  for (const bool reopen : {false, true}) {
+    if (reopen) {
+      window_->Hide();
+      window_->OpenEditor();
+      window_->Show();
+    } else {
+      for (const bool rolledUp : {true, false}) form.SetCaptionized(rolledUp);
+    }
     EXPECT_FALSE(Editor().IsOpen || form.EditorArea->Visible());
     EXPECT_TRUE(form.NoEditorLabel->Visible());
   }
