@@ -206,10 +206,10 @@ TSceneHit TModuleVisualObject::HitTest(TShiftState shift, float x, float y) {
   if (!wiring && captionRect_.Contains({RoundToInt(x), RoundToInt(y)}))
     best = {0, static_cast<TSceneItem*>(this), nameDistance};
   const auto reach = static_cast<float>(scene.PortReach()), dot = static_cast<float>(scene.PortSize()) * 0.75f;
-  const auto consider = [&](int part, void* object, float atX, float atY, float penalty = 0) {
+  const auto consider = [&](int part, void* object, float atX, float atY, float tieBreak = 0) {
     float distance = std::hypot(x - atX, y - atY);
     if (distance >= reach) return;
-    distance += penalty;
+    distance += tieBreak;
     if (part != PortPart || distance >= dot) distance += otherDistance;
     if (!best || distance < best.Distance) best = {part, object, distance};
   };
@@ -222,9 +222,9 @@ TSceneHit TModuleVisualObject::HitTest(TShiftState shift, float x, float y) {
       const TPortScreenPos* input = scene.FindPort(connection->Input);
       if (!input) continue;
       // The middles of two wires can coincide. The wire that is nearer to the mouse then wins.
-      const auto penalty = static_cast<float>(DistanceFromWire(input->Anchor, port.Anchor, {x, y})) / 10;
+      const auto tieBreak = static_cast<float>(DistanceFromWire(input->Anchor, port.Anchor, {x, y})) / 1000;
       consider(WirePart, connection, (atX + static_cast<float>(input->Anchor.X)) / 2,
-               (atY + static_cast<float>(input->Anchor.Y)) / 2, penalty);
+               (atY + static_cast<float>(input->Anchor.Y)) / 2, tieBreak);
     }
   }
   return best;

@@ -14,7 +14,7 @@ struct TWireLook {
 
 /// Draws a curve between the centers of two ports, with arrows in the middle if it is long enough.
 void DrawWire(TDIB& image, const TDispMetrics& metrics, TPoint input, TPoint output, const TWireLook& look);
-/// Returns the distance of a point near the middle of the wire from the curve.
+/// Returns the distance between the curve and a point near its middle.
 double DistanceFromWire(TPoint input, TPoint output, TPointD at);
 
 }  // namespace meshlo

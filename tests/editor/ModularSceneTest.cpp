@@ -294,6 +294,8 @@ TEST_F(GraphScene, ClickOnAPortConnectsNothing) {
   Drag(port, At(echo.In()));
   EXPECT_TRUE(organ.Out().IsConnectedTo(&echo.In()));
   EXPECT_FALSE(scene_->ActiveIO()) << "otherwise the next module would be connected to it";
+  const auto x = static_cast<float>(port.X + 6), y = static_cast<float>(port.Y - 13);
+  EXPECT_EQ(scene_->HitTest(0, x, y).Part, WirePart) << "the middle of the wire is nearer than the port";
 }
 
 TEST_F(GraphScene, WireEndsWhereTheButtonIsReleased) {
