@@ -163,7 +163,8 @@ void TVSTPlugin::WriteProgramName(int index, StringView name, bool notify) {
 String TVSTPlugin::GetProgramName(int index) {
   if (!Valid) return {};
   try {
-    if (!ownPrograms_ && currentProgram_.IsValid() && index == GetCurrentProgram()) {
+    if (!ownPrograms_ && currentProgram_.IsValid() && index == currentProgram_.Program &&
+        index == GetCurrentProgram()) {
       return currentProgram_.Folder.empty() ? currentProgram_.Name
                                             : currentProgram_.Folder + u"\\" + currentProgram_.Name;
     }

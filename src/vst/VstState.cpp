@@ -233,7 +233,7 @@ bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
     WriteProgramName(current, first.ProgramName(), false);
     SetChangedValues(first.Values, true);
   } else {
-    const std::size_t programs = std::min(records.size() - 1, static_cast<std::size_t>(CountPrograms()));
+    const std::size_t programs = std::min(records.size() - 1, static_cast<std::size_t>(std::max(CountPrograms(), 1)));
     const auto setCurrent = [&](bool report) {
       if (current < 0 || static_cast<std::size_t>(current) >= programs) return;
       SetChangedValues(records[static_cast<std::size_t>(current) + 1].Values, report);
@@ -271,6 +271,7 @@ FxRecord TVSTPlugin::ProgramRecord(int program) {
 }
 
 std::vector<FxRecord> TVSTPlugin::ProgramRecords() {
+  if (CountPrograms() == 0) return {ProgramRecord(GetCurrentProgram())};  // the plug-in still has settings
   std::vector<FxRecord> records(static_cast<std::size_t>(CountPrograms()));
   VisitPrograms([&](int program) {
     if (program < std::ssize(records)) records[static_cast<std::size_t>(program)] = ProgramRecord(program);

@@ -403,6 +403,33 @@ TEST_F(Vst2, SavesAndLoadsBanks) {
   EXPECT_EQ(plugin->GetParamValue(1), 0.75f);
 }
 
+TEST_F(Vst2, RestoresNamesAndValuesFromABank) {
+  for (const int programs : {3, 1, 0}) {
+    SCOPED_TRACE(programs);
+    probe_->Programs = programs;
+    const auto plugin = Make();
+    plugin->SetCurrentProgram(1);
+    plugin->SetParamValue(1, 0.25f, false, false);
+    TMemoryStream bank;
+    plugin->SaveCubasePreset(bank, false);
+    const auto other = Make();
+    for (int i = programs - 1; i >= 0; --i) {
+      char renamed[] = "Renamed";
+      probe_->Effect->dispatcher(probe_->Effect, effSetProgram, 0, i, nullptr, 0);
+      probe_->Effect->dispatcher(probe_->Effect, effSetProgramName, 0, 0, renamed, 0);
+    }
+    bank.SetPosition(0);
+    EXPECT_TRUE(other->LoadCubasePreset(bank));
+    const String names[] = {u"One", u"Two", u"Three"};
+    const int edited = programs > 1;
+    for (int i = 0; i < std::max(programs, 1); ++i) {
+      other->SetCurrentProgram(i);
+      EXPECT_EQ(other->GetProgramName(i), i < programs ? names[i] : u"");
+      EXPECT_EQ(other->GetParamValue(1), i == edited ? 0.25f : 0);
+    }
+  }
+}
+
 /// Some plug-ins sound different once a default value has been set again.
 TEST_F(Vst2, SetsOnlyTheValuesOfAPresetThatDiffer) {
   const auto plugin = Make();
