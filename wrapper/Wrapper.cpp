@@ -100,7 +100,10 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   if (!IsSavedPlugin(*plugin, savedId)) return false;
   if (plugin->IsShell && !(record.Flags & PluginRecordFlag::SubPlugin)) return CreateFirstOf(*plugin);
   const TViewHandle editorParent = editorParent_;
-  if (hosted_) ShowEditor(0);
+  if (hosted_) {
+    ShowEditor(0);
+    plugin->KeepParamIndexes(*hosted_);
+  }
   DeleteHosted();
   record_ = plugin->Record;
   if (!plugin->Name.empty()) SetRecordText(record_.Name, plugin->Name);  // used to find its VST 3 version

@@ -33,6 +33,16 @@ void TVST3Plugin::RebuildParamIndexMap() {
   ParamCount = static_cast<std::int32_t>(slotOfIndex_.size());
 }
 
+void TVST3Plugin::KeepParamIndexes(const TBaseAudioPlugin& other) {
+  const auto* old = dynamic_cast<const TVST3Plugin*>(&other);
+  if (!old || old->Record.ClassId != Record.ClassId) return;
+  const std::scoped_lock lock(paramLock_);
+  indexOfId_ = old->indexOfId_;
+  slotOfIndex_.resize(old->slotOfIndex_.size());
+  indexesInUse_ = old->indexesInUse_;
+  RebuildParamIndexMap();
+}
+
 TVST3Plugin::ParamSlot* TVST3Plugin::SlotOf(int index) {
   if (index < 0 || static_cast<std::size_t>(index) >= slotOfIndex_.size()) return nullptr;
   const int slot = slotOfIndex_[static_cast<std::size_t>(index)];

@@ -280,6 +280,7 @@ void TVST3Plugin::ViewFailed(StringView reason) {
 }
 
 void TVST3Plugin::Idle() {
+  indexesInUse_ = true;
   FlushEditorParams();
   if (const std::int32_t flags = restartRequests_.exchange(0)) Restart(flags);
   if (EditorResizePending.exchange(false)) Host().EditorResized();

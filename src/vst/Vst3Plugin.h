@@ -56,6 +56,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   float GetParamValue(int index) override;
   std::int32_t GetParamFlags(int index) override;
   void SetParamValue(int index, float value, bool updateEditor, bool report) override;
+  void KeepParamIndexes(const TBaseAudioPlugin& other) override;
   int GetCurrentProgram() const { return currentProgram_; }
   void ExecuteParamMenuItem(TMenuItemList& items, int index) override;
   String GetProgramName(int index) override;
@@ -226,6 +227,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   std::vector<ParamSlot> params_;
   std::vector<int> slotOfIndex_;  // -1 if the module no longer has the parameter
   std::unordered_map<vst3::ParamID, int> indexOfId_;
+  bool indexesInUse_ = false;  // the owner may refer to parameters by their index
   std::atomic<bool> editorParamsPending_{false};
 
   std::vector<Program> programs_;

@@ -237,17 +237,26 @@ bool TVST3Plugin::RestoreState(TStream& stream) {
   return taken;
 }
 
+/// Gives the parameters the indexes that were saved with the state. Indexes that are already in use stay, unless the
+/// state has replaced all parameters of the plug-in.
 void TVST3Plugin::RestoreParamMap(std::span<const std::byte> chunk) {
   ByteReader reader(chunk);
   const std::size_t count = reader.BoundedCount(reader.Get<std::uint32_t>(), sizeof(std::int32_t));
   if (count == 0) return;
-  const std::scoped_lock lock(paramLock_);
-  indexOfId_.clear();
-  slotOfIndex_.assign(count, -1);
+  std::unordered_map<ParamID, int> saved;
   for (std::size_t i = 0; i < count; ++i) {
     const auto id = reader.Get<std::int32_t>();
-    if (id != -1) indexOfId_.emplace(static_cast<ParamID>(id), static_cast<int>(i));
+    if (id != -1) saved.emplace(static_cast<ParamID>(id), static_cast<int>(i));
   }
+  if (indexesInUse_) {
+    const auto isSaved = [&](const ParamSlot& slot) { return saved.contains(slot.Info.id); };
+    if (std::ranges::any_of(params_, isSaved)) return;
+    UpdateParameterList();
+    if (std::ranges::none_of(params_, isSaved)) return;
+  }
+  const std::scoped_lock lock(paramLock_);
+  indexOfId_ = std::move(saved);
+  slotOfIndex_.assign(count, -1);
   RebuildParamIndexMap();
 }
 

@@ -11,12 +11,14 @@
 #include "hosting/WrapperState.h"
 #include "modules/WrapperFixture.h"
 #include "platform/Files.h"
+#include "runtime/ChunkStream.h"
 #include "runtime/DiskName.h"
 #include "runtime/MainQueue.h"
 #include "settings/HostPaths.h"
 #include "support/HomeFolder.h"
 #include "vantic/PathManagerWrapper.h"
 #include "vst/Vst3Objects.h"
+#include "vst/Vst3Plugin.h"
 #include "vst/VstPlugin.h"
 
 // The settings of plug-ins in the wrapper, as projects and preset files keep them.
@@ -235,6 +237,40 @@ TEST_F(WrappedVst3, RejectsPresetsOfVst2Plugins) {
   ReplaceFile(folder.File(u"Loud.fxp"), BuildChunkProgram(1, 0, 1, {}));
   plugin_->LoadFile(folder.File(u"Loud.fxp"), false);
   EXPECT_EQ(host_.Hints.size(), 1u);
+}
+
+/// Other versions of the plug-in may have other parameters, and may be installed at the same time.
+TEST_F(WrappedVst3, NumbersParametersAsInTheProjectButNotAsInPresets) {
+  constexpr vst3::ParamID level = Vst3Probe::Level, program = Vst3Probe::Program, bend = Vst3Probe::Bend, unknown = 99;
+  const TemporaryFolder folder;
+  const String copy = folder.File(u"Probe.so");
+  std::filesystem::copy(DiskName(vst3Path_), DiskName(copy));
+  TPluginRecord record = MakePluginRecord(PluginKind::Vst3Effect, u"Probe", vst3Path_);
+  record.ClassId = TVST3Plugin(nullptr, record, THostSettings()).Record.ClassId;
+  const auto load = [&](const String& path, std::initializer_list<vst3::ParamID> params) {
+    constexpr std::uint32_t version = 1, paramMap = 4;
+    TMemoryStream map, data, state;
+    map.Put(static_cast<std::uint32_t>(params.size()));
+    for (const vst3::ParamID id : params) map.Put(id);
+    data.Put(version);
+    WriteChunk(MakeChunkStreamRef(data, ChunkText::Utf16), paramMap, map.Bytes());
+    SetRecordText(record.Path, path);
+    WriteWrapperStateData(state, record, false, false, {}, data.Bytes());
+    state.SetPosition(0);
+    EXPECT_TRUE(plugin_->SaveRestoreState(state, false));
+  };
+  load(vst3Path_, {level, program});
+  load(vst3Path_, {unknown, program, level});
+  for (const String& path : {vst3Path_, copy, vst3Path_}) {
+    EXPECT_EQ(plugin_->GetParamName(2), u"Level");
+    plugin_->Idle();
+    load(path, {level, unknown, unknown + 1, program});
+  }
+  load(vst3Path_, {unknown});
+  EXPECT_EQ(plugin_->GetParamName(2), u"Level");
+  vst3Probe_->Parameters = 3;
+  load(vst3Path_, {unknown, bend});
+  EXPECT_EQ(plugin_->GetParamName(1), u"Bend") << "the plug-in has replaced its parameters";
 }
 
 TEST_F(Wrapper, SavesTheLastKnownStateOfACrashedPlugin) {
