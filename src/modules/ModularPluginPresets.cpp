@@ -202,10 +202,19 @@ bool TModularPlugin::LoadDroppedPreset(StringView fileName) {
   return false;
 }
 
+/// Resumes the plug-in after loading a preset. The plug-in may have forgotten the notes that it has sent, so they are
+/// ended first: once it is resumed, it may immediately start new ones.
+void TModularPlugin::EndNotesAndResume() {
+  EndSentNotes();
+  plugin_->ResumeProcessing();
+}
+
 /// Loads a state into the plug-in. If that fails, the plug-in gets its previous state back.
 bool TModularPlugin::ApplyPresetState(std::vector<std::byte> bytes) {
   TMemoryStream state(std::move(bytes)), before;
   SaveRestorePluginState(before, true);
+  plugin_->SuspendProcessing();
+  const AtExit resume([this] { EndNotesAndResume(); });
   bool taken = false;
   const AtExit goBack([&] {
     if (taken) return;
@@ -236,7 +245,11 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
   const During naming(loadingPreset_, ExtractFileName(fileName));
   if (AcceptsPresetFile(fileName)) {
     const During restoring(restoringState_, true);
-    if (!plugin_->LoadFile(fileName, false)) return false;
+    {
+      plugin_->SuspendProcessing();
+      const AtExit resume([this] { EndNotesAndResume(); });
+      if (!plugin_->LoadFile(fileName, false)) return false;
+    }
     ChoosePreset(FindPreset(fileName));
     return true;
   }

@@ -273,6 +273,31 @@ TEST_F(WrappedVst3, NumbersParametersAsInTheProjectButNotAsInPresets) {
   EXPECT_EQ(plugin_->GetParamName(1), u"Bend") << "the plug-in has replaced its parameters";
 }
 
+TEST_F(WrappedVst3, EndsTheNotesThatThePluginHasSentWhenAPresetIsLoaded) {
+  const TemporaryFolder folder;
+  plugin_->UpdateState();
+  TModularPlugin& player = Open(*plugin_, {plugin_->State()});
+  TModularPlugin& tone = *AddHostedModule(graph_.Map, owner_, {.Info = TestPluginRecord("Tone", 3)});
+  player.ListIOs(false, PortType::Event)[0]->ConnectTo(tone.VoiceInput());
+  tone.AllOutputs[0]->ConnectTo(&graph_.HostOut());
+  const auto isPlaying = [this] {
+    constexpr int release = 20;  // blocks
+    for (int i = 0; i < release; ++i) graph_.Process(std::vector<float>(64));
+    const std::vector<float> sound = graph_.Process(std::vector<float>(64));
+    return std::ranges::any_of(sound, [](float sample) { return sample != 0; });
+  };
+  vst3::Event note{};
+  note.type = vst3::kNoteOnEvent;
+  note.noteOn = {0, 60, 0, 0.5f, 0, -1};
+  for (const auto* file : {u"A.ovs", u"A.vstpreset"}) {
+    player.SavePreset(folder.File(file));
+    vst3Probe_->Output = {note};
+    EXPECT_TRUE(isPlaying());
+    EXPECT_TRUE(player.LoadPreset(folder.File(file)));
+    EXPECT_FALSE(isPlaying());
+  }
+}
+
 TEST_F(Wrapper, SavesTheLastKnownStateOfACrashedPlugin) {
   for (const auto& [wasSaved, isAsked] : {std::pair(false, false), {true, false}, {false, true}}) {
     const auto plugin = Host(0);
