@@ -243,10 +243,10 @@ bool TVanticWrapper::SaveState(TStream& stream) {
 }
 
 /// Finds the plug-in on this machine. The project may come from another one, where the plug-in had another path, or was
-/// installed as VST 2 while here it is only available as VST 3.
-void TVanticWrapper::LocatePlugin(TPluginRecord& record, std::int32_t savedId) {
+/// installed as VST 2 while here it is only available as VST 3. Returns false if it is not found.
+bool TVanticWrapper::LocatePlugin(TPluginRecord& record, std::int32_t savedId) {
   const TPluginFormat* format = PluginFormats().FindFormatForKind(record.Kind);
-  if (!format) return;
+  if (!format) return false;
   String info = GetRecordText(record.Path) + u"|name=" + GetRecordText(record.Name) + u"|class=" +
                 IntToText(record.Kind) + u"|vstid=" + IntToText(savedId ? savedId : record.SubPluginId);
   if (!IsEmptyGuid(record.ClassId)) info += u"|guid=" + GuidToText(record.ClassId);
@@ -258,13 +258,14 @@ void TVanticWrapper::LocatePlugin(TPluginRecord& record, std::int32_t savedId) {
   TPluginIdentity identity;
   const String found =
       ParsePluginID(meshlo::LocatePlugin(database, folders, info, PluginBits::Bits64, record.Kind), identity);
-  if (found.empty()) return;
+  if (found.empty()) return false;
   SetRecordText(record.Path, found);
-  if (identity.Kind == PluginKind::None || FamilyOf(identity.Kind) == FamilyOf(record.Kind)) return;
+  if (identity.Kind == PluginKind::None || FamilyOf(identity.Kind) == FamilyOf(record.Kind)) return true;
   record.Kind = identity.Kind;
   record.ClassId = identity.GUID;
   record.SubPluginId = 0;
   record.Flags = 0;
+  return true;
 }
 
 bool TVanticWrapper::LoadState(TStream& stream) {

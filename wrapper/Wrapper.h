@@ -108,7 +108,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
 
   bool Create(const TPluginRecord& record, std::int32_t savedId = 0);
   bool IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedId);
-  void LocatePlugin(TPluginRecord& record, std::int32_t savedId);
+  bool LocatePlugin(TPluginRecord& record, std::int32_t savedId);
   bool CreateFirstOf(const TBaseAudioPlugin& shell);
   void LearnLatency();
   void ActivateBuses(std::optional<ProcessingPause>& pause);

@@ -7,6 +7,7 @@
 #include "bindings/BridgeObjects.h"
 #include "hosting/Midi.h"
 #include "hosting/PluginKinds.h"
+#include "hosting/WrapperState.h"
 #include "platform/DecimalPoint.h"
 #include "platform/FileNames.h"
 #include "runtime/MainQueue.h"
@@ -102,6 +103,13 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       return hosted_->SendsNotes;
     case PlugMessage::FollowsMidi:
       return (hosted_->GetParamFlags(static_cast<int>(index)) & ParamFlag::FollowsMidi) != 0;
+    case PlugMessage::ChangesFormat: {
+      const auto& state = *reinterpret_cast<const TWrapperContents*>(value);
+      TPluginRecord plugin = state.Plugin;
+      bool isInstalled = false;
+      ReportProblems([&] { isInstalled = LocatePlugin(plugin, state.UniqueId); });
+      return isInstalled && FamilyOf(plugin.Kind) != FamilyOf(record_.Kind);
+    }
     case PlugMessage::ShowEditor:
       ShowEditor(static_cast<TViewHandle>(value));
       return 0;

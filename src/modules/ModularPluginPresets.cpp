@@ -153,12 +153,13 @@ void TModularPlugin::StepPreset(int delta) {
   const auto after = [&](int steps) { return ((first + delta * steps) % count + count) % count; };
   bool failed = false;
   for (int steps = 1; steps <= count; ++steps) {
-    if (GetPresetName(after(steps)).empty()) continue;
+    const PresetFile* const file = FindPresetFile(after(steps));
+    if (GetPresetName(after(steps)).empty() || (file && MovesParamPorts(PathOf(*file)))) continue;
     const During quiet(quiet_, quiet_ || failed);
     if (SetCurrentPreset(after(steps))) return;
     failed = true;
   }
-  if (count > 0 && !failed) SetCurrentPreset(after(1));  // no preset has a name
+  if (count > 0 && !failed) SetCurrentPreset(after(1));  // no preset has a name, or all were skipped
 }
 
 TPresetFormats TModularPlugin::PresetFormats() {
@@ -200,6 +201,16 @@ bool TModularPlugin::LoadDroppedPreset(StringView fileName) {
       FormatText(TranslateText(u"Error|The preset |%s| is not for this plugin."), {ExtractFileName(fileName)}),
       MessageStyle::Warning);
   return false;
+}
+
+/// Returns whether the preset would replace the plug-in with its VST 2 or VST 3 version although parameters have ports.
+/// That version numbers its parameters differently, so the ports would control the wrong ones.
+bool TModularPlugin::MovesParamPorts(StringView fileName) {
+  OvpLoad::TPluginPresetInfo preset;
+  if (paramInputs_.empty() || !plugin_ || !plugin_->IsWrapper() || !ReadPreset(fileName, preset)) return false;
+  TMemoryStream state(std::move(preset.State));
+  TWrapperContents contents;
+  return ReadWrapperContents(state, contents) && NativeDispatch(PlugMessage::ChangesFormat, 0, AddressOf(&contents));
 }
 
 /// Resumes the plug-in after loading a preset. The plug-in may have forgotten the notes that it has sent, so they are
@@ -252,6 +263,13 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
     }
     ChoosePreset(FindPreset(fileName));
     return true;
+  }
+  if (MovesParamPorts(fileName)) {
+    const String hint =
+        TranslateText(u"This preset is for another version of this plugin. Remove the red dots to load it.");
+    Callback.LogMessage(hint);  // because the hint disappears when the menu closes
+    Callback.ShowHintMsg(u"^e" + hint, false);
+    return false;
   }
   const bool wrapped = SameText(plugin_->Name, WrapperPluginName);
   OvpLoad::TPluginPresetInfo preset;

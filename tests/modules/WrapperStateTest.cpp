@@ -205,6 +205,18 @@ TEST_F(WrappedVst3, FindsAPresetFileThatWasSavedWithTheVst2Version) {
   module.StepPreset(-1);
   EXPECT_EQ(module.PresetForProject(), (std::pair{4, String(u"Three")}));
 
+  // The two versions number their parameters differently.
+  module.RefreshPotentialIOs();
+  module.EnablePotentialIO(module.PotentialInputs.back(), true, true);
+  module.StepPreset(1);
+  EXPECT_EQ(module.PresetForProject(), (std::pair{0, String(u"A")})) << "skips \"Two\"";
+  EXPECT_THAT(owner_.Hints, testing::IsEmpty());
+  EXPECT_FALSE(module.SetCurrentPreset(5));
+  EXPECT_EQ(owner_.Hints.size(), 1u);
+  module.EnablePotentialIO(module.PotentialInputs.back(), true, false);
+  EXPECT_TRUE(module.SetCurrentPreset(5));
+  EXPECT_TRUE(module.SetCurrentPreset(2));  // "Three"
+
   module.SetCurrentPreset(0);
   vst3Probe_->CrashInProcess = true;
   module.StepPreset(1);

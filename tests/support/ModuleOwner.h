@@ -19,6 +19,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
 
   std::vector<String> Log;
   std::vector<String> Messages;
+  std::vector<String> Hints;
   std::vector<std::pair<int, float>> ParamChanges;
   std::vector<int> LinkedParams;
   std::vector<std::uint32_t> Changes;
@@ -29,7 +30,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   meshlo::TRealHost RealHost() override { return {Host, 0}; }
   std::int64_t RequestForModule(TModularPlugin&, std::int64_t, std::int64_t, std::int64_t) override { return 0; }
   void ThreadingChanged() override {}
-  void ShowHintMsg(StringView, bool) override {}
+  void ShowHintMsg(StringView text, bool) override { Hints.emplace_back(text); }
   void ShowHintWithLevel(StringView, int, int) override {}
   int MessageBox(StringView text, int) override {
     meshlo::MainQueue::RunQueued();  // like the event loop of a message box
