@@ -71,6 +71,20 @@ TEST_F(Buttons, ToggleUnlessTheyArePushButtons) {
   EXPECT_EQ(Clicks, 3);
 }
 
+TEST_F(Buttons, AnotherMouseButtonCancelsThePress) {
+  auto* button = AddButton();
+  for (const bool down : {false, true}) {
+    button->SetDown(down);
+    Press(20, 20);
+    EXPECT_NE(button->Down(), down);
+    Click(Form, 20, 20, 1);
+    EXPECT_EQ(button->Down(), down);
+    Release(20, 20);
+    EXPECT_EQ(button->Down(), down);
+  }
+  EXPECT_EQ(Clicks, 0);
+}
+
 TEST_F(Buttons, OptionsChangeTheEffectOfAPress) {
   struct Case {
     TTransBtnOptions Options;

@@ -189,8 +189,8 @@ void TCustomQuickBtn::MouseUp(TMouseButton button, TShiftState shift, int x, int
     if (!StayDown() && !(options_ & tbOnOver)) SetDown(false);
     if (self && (shift & ssExtra1)) SetMouseOver(false);
   });
-  if (button == mbLeft && downBeforePress_) {
-    if (TPoint{x, y} == CanceledPress) {
+  if (downBeforePress_) {
+    if (button != mbLeft || TPoint{x, y} == CanceledPress) {
       SetDown(*downBeforePress_);
     } else if (!(options_ & tbDirectClick) && mouseOver_) {
       if (!StayDown() && (shift & ssExtra1) && FXWhen == FX_OnOver) StartFXBlink(true);
