@@ -53,12 +53,13 @@ bool TCustomAction::SendToForms(std::uint32_t message) {
 }
 
 bool TCustomAction::Execute() {
+  const TWatch self(this);
   Update();
-  if (!enabled_) return false;
+  if (!self || !enabled_) return false;
   if (AutoCheck && !(checked_ && GroupIndex != 0)) SetChecked(!checked_);
   bool handled = false;
-  if (list_) list_->OnExecute(this, handled);
-  if (handled || (Application && Application->ExecuteAction(this))) return true;
+  if (self && list_) list_->OnExecute(this, handled);
+  if (handled || !self || (Application && Application->ExecuteAction(this)) || !self) return true;
   if (onExecute_) {
     onExecute_(this);
     return true;
@@ -67,9 +68,10 @@ bool TCustomAction::Execute() {
 }
 
 bool TCustomAction::Update() {
+  const TWatch self(this);
   bool handled = false;
   if (list_) list_->OnUpdate(this, handled);
-  if (handled || (Application && Application->UpdateAction(this))) return true;
+  if (handled || !self || (Application && Application->UpdateAction(this)) || !self) return true;
   if (OnUpdate) {
     OnUpdate(this);
     return true;
@@ -91,14 +93,15 @@ void TCustomAction::SetOnExecute(TNotifyEvent value) {
 
 void TCustomAction::SetChecked(bool value) {
   if (checking_ || checked_ == value) return;
-  const During checking(checking_, true);
+  const TWatch self(this);
+  const DeletionSafeDuring checking(this, checking_, true);
   checked_ = value;
   if (value && GroupIndex > 0 && list_) {
     for (TCustomAction* other : DeletionSafeList(list_->actions_)) {
-      if (other != this && other->GroupIndex == GroupIndex) other->SetChecked(false);
+      if (self && other != this && other->GroupIndex == GroupIndex) other->SetChecked(false);
     }
   }
-  OnChange(this);
+  if (self) OnChange(this);
 }
 
 void TCustomAction::SetActionList(TCustomActionList* value) {

@@ -381,6 +381,34 @@ TEST_F(Menus, ActionsHandledByTheirListStayEnabled) {
   menu_->Free();
 }
 
+TEST_F(Menus, HandlersMayFreeTheirAction) {
+  struct Handler {
+    void Free(TObject* action) { action->Free(); }
+    void Offer(TCustomAction* action, bool&) { action->Free(); }
+  } handler;
+  const TNotifyEvent free = On<&Handler::Free>(&handler);
+  const Owned<TCustomActionList> list(New<TCustomActionList>(nullptr));
+  const std::function<void(TCustomAction&)> cases[] = {
+      [&](TCustomAction& action) { action.OnUpdate = free; },
+      [&](TCustomAction& action) { action.OnChange = free; },
+      [&](TCustomAction&) { list->OnUpdate = On<&Handler::Offer>(&handler); },
+      [&](TCustomAction&) { list->OnExecute = On<&Handler::Offer>(&handler); },
+      [&](TCustomAction&) { Application->OnActionUpdate = On<&Handler::Offer>(&handler); },
+      [&](TCustomAction&) { Application->OnActionExecute = On<&Handler::Offer>(&handler); },
+  };
+  for (const auto& prepare : cases) {
+    auto* const action = New<TCustomAction>(nullptr);
+    action->SetActionList(list.get());
+    action->AutoCheck = true;
+    prepare(*action);
+    action->Execute();
+    EXPECT_TRUE(list->Actions().empty());
+    list->OnUpdate = list->OnExecute = nullptr;
+    Application->OnActionUpdate = Application->OnActionExecute = nullptr;
+  }
+  menu_->Free();
+}
+
 TEST_F(Menus, ToolTipsShowTheShortCutOfTheAction) {
   TForm* form = ShowForm({0, 0, 100, 100});
   auto* action = New<TCustomAction>(form);
