@@ -3,6 +3,7 @@
 
 #include "window/Application.h"
 #include "window/DockTree.h"
+#include "window/DragEngine.h"
 #include "window/DragObject.h"
 #include "window/Form.h"
 #include "window/Screen.h"
@@ -48,9 +49,13 @@ void TDragDockObject::Begin() {
 TControl* TDragDockObject::FindTarget(TPoint screenPoint) {
   // The Ctrl key turns docking off, or on if AutoDragDocking is not set.
   if (!Control || IsKeyDown(VK_CONTROL) == Application->AutoDragDocking) return nullptr;
-  TWinControl* found = nullptr;
+  TWatch<TWinControl> found;
   for (TWinControl* site : DeletionSafeList(TWinControl::DockSites())) {
-    if (!CanDockIn(site, Control, screenPoint)) continue;
+    const TWatch alive(site);
+    const bool accepts = CanDockIn(site, Control, screenPoint);
+    if (!alive) CancelDrag();
+    if (!IsDragging()) return nullptr;  // this object may have been freed
+    if (!accepts) continue;
     // Of several sites in one window, the newest is the inner one.
     if (!found || WindowOrder(site) <= WindowOrder(found)) found = site;
   }

@@ -49,8 +49,9 @@ void Follow(TPoint screenPoint) {
     if (dx < drag.Threshold && dy < drag.Threshold) return;
     drag.Begun = true;
   }
-  if (TControl* target = drag.Object->FindTarget(screenPoint); target != drag.Object->DragTarget) {
-    const TWatch next(target);
+  const TWatch next(drag.Object->FindTarget(screenPoint));
+  if (!drag.Object) return;
+  if (next != drag.Object->DragTarget) {
     QueryTarget(dsDragLeave);
     if (!drag.Object) return;
     drag.Object->DragTarget = next;

@@ -323,6 +323,28 @@ TEST_F(Docking, HandlersMayUndockAndFreeControls) {
   EXPECT_EQ(Places(), Texts{"c 0,12 350x188"});
 }
 
+TEST_F(Docking, ADragEndsWhenASiteCancelsItOrFreesAControl) {
+  struct Handler {
+    std::function<void()> Action;
+    void GetSiteInfo(TObject*, TControl*, TRect&, TPoint, bool&) { Action(); }
+  } handler;
+  A()->ManualDock(site_);
+  B()->ManualDock(site_);
+  TForm* other = MakeSite({500, 0, 700, 100});
+  other->OnGetSiteInfo = On<&Handler::GetSiteInfo>(&handler);
+  for (const std::function<void()>& action :
+       {std::function<void()>(CancelDrag), {[&] { FreeAndNil(controls_[0]); }}, {[&] { FreeAndNil(other); }}}) {
+    handler.Action = action;
+    Mouse(site_, MouseAction::Down, A() ? 10 : 170, 30);
+    ASSERT_TRUE(IsDragging());
+    Mouse(site_, MouseAction::Move, 450, 0);
+    EXPECT_FALSE(IsDragging());
+    Mouse(site_, MouseAction::Up, 450, 0);
+  }
+  EXPECT_EQ(B()->HostDockSite(), site_);
+  controls_.erase(controls_.begin());
+}
+
 TEST_F(Docking, ADragEndsWithTheFramework) {
   A()->ManualDock(site_);
   Mouse(site_, MouseAction::Down, 10, 30);
