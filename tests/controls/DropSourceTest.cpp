@@ -215,6 +215,7 @@ TEST_F(DisplayedDrag, FilesAreWrittenWhenTheMouseButtonIsReleased) {
     }
   } watcher;
   Form->SetBounds(200, 200, 200, 200);
+  ASSERT_TRUE(RunUntil([] { return ScreenPixel(250, 250) != 0; })) << "otherwise the desktop receives the press";
   const Owned<TDropFileTarget> target(New<TDropFileTarget>(nullptr));
   target->OnDrop = On<&Watcher::Take>(&watcher);
   target->Register(Form);
