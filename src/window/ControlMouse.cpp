@@ -140,6 +140,8 @@ void TControl::WMMouse(TMessage& message) {
       const bool ended = !enabled_ || (form && !MouseOwner::Form()) || (held && !isHeld());
       if (!ended) return;
       if (MouseCapture()) SetMouseCapture(false);
+      // If the handler began a drag, OnMouseUp has already been called.
+      const DeletionSafeDuring once(this, OnMouseUp, IsDragging() ? TMouseEvent() : OnMouseUp);
       if (events) MouseUp(button, shift, CanceledPress.X, CanceledPress.Y);
     });
     if (events) MouseDown(button, shift, at.X, at.Y);

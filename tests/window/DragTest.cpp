@@ -74,6 +74,9 @@ class Dragging : public WindowTest {
   }
   void Clicked(TObject*) { Seen.push_back("click"); }
   void Pressed(TObject*, TMouseButton, TShiftState, int, int) { source_->BeginDrag(false); }
+  void Released(TObject*, TMouseButton, TShiftState, int x, int y) {
+    Seen.push_back("released at " + std::to_string(x) + "," + std::to_string(y));
+  }
   void Start(TObject*, TDragObject*& object) {
     Tune = New<TTune>();
     Tune->Ends = &Ends;
@@ -135,15 +138,16 @@ TEST_F(Dragging, CanceledAndRejectedDragsDropNothing) {
 TEST_F(Dragging, APressWithoutMovementIsAClick) {
   source_->DragMode = dmManual;
   source_->OnMouseDown = On<&Dragging::Pressed>(this);
+  source_->OnMouseUp = On<&Dragging::Released>(this);
   Mouse(form_, MouseAction::Down, 10, 10);
-  EXPECT_EQ(Seen, Log());
+  EXPECT_EQ(Seen, Log{"released at 10,10"});
   Mouse(form_, MouseAction::Up, 11, 10);
-  EXPECT_EQ(Seen, (Log{"accepted by none", "click"}));
+  EXPECT_EQ(Seen, (Log{"released at 10,10", "accepted by none", "click"}));
   Seen.clear();
   Mouse(form_, MouseAction::Down, 10, 10);
   Mouse(form_, MouseAction::Move, 30, 10);
   Mouse(form_, MouseAction::Up, 30, 10);
-  EXPECT_EQ(Seen, Log{"accepted by none"});
+  EXPECT_EQ(Seen, (Log{"released at 10,10", "accepted by none"}));
   EXPECT_EQ(EndedAt, (TPoint{130, 110})) << "on the screen, because there is no target";
 }
 
