@@ -220,8 +220,9 @@ void TCustomWheel::DragWithMouse(TShiftState shift) {
 void TCustomWheel::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   if (IsIgnoredExtraMouseEvent(this, shift)) return;
   const TControlWatch self(this);
-  // Another button may be released first: it only makes the drag finer.
-  if (button == pressButton_) EndMouseDrag(shift);
+  // Another button may be released first: it only makes the drag finer. The left button also ends the mouse capture,
+  // without which the drag cannot continue.
+  if (button == pressButton_ || !MouseCapture()) EndMouseDrag(shift);
   if (self) Super::MouseUp(button, shift, x, y);
 }
 

@@ -55,7 +55,7 @@ void TPanZoomScene::MouseDown(TMouseButton button, TShiftState shift, int x, int
   drawsRect_ = button == mbRight && (shift & ssCtrl) && dragMode_ == dmNone;
   if (button == mbLeft && (shift & ssDouble) && !(shift & (ssShift | ssCtrl))) {
     ToggleZoomAll(!IsFitAllOnTop());
-  } else if (button == mbMiddle && (shift & (ssAlt | ssCtrl))) {
+  } else if (button == mbMiddle && (shift & (ssAlt | ssCtrl)) && !GetCaptureControl()) {
     zoomsX_ = shift & ssAlt;
     zoomsY_ = shift & ssCtrl;
     zoomAnchor_ = lastZoomPoint_ = point;

@@ -36,7 +36,8 @@ void TScene::UpdateHoverHint() {
 }
 
 void TScene::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
-  if (button != mbLeft || dragMode_ != dmNone) return Super::MouseDown(button, shift, x, y);
+  // While the view is being moved with another button, the left one must not start a drag.
+  if (button != mbLeft || dragMode_ != dmNone || HasQuickCapture(this)) return Super::MouseDown(button, shift, x, y);
   const TSceneHit hit = HitTest(shift, static_cast<float>(x), static_cast<float>(y));
   if (hit.Part == 0 && Has(soClickToFront)) BringItemToFront(*static_cast<TSceneItem*>(hit.Object));
   StartInteraction(x, y, shift, hit);

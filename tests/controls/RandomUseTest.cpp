@@ -60,7 +60,7 @@ class RandomUser {
     input.X = Below(host_->Width());
     input.Y = Below(host_->Height());
     input.Clicks = 1 + (Below(4) == 0);
-    input.Button = Below(5) ? 0 : 1;
+    input.Button = Below(5) ? 0 : 1 + Below(2);
     input.KeyCode = std::array{MacKey::Return, MacKey::Tab, MacKey::Space, MacKey::Left, MacKey::Down, MacKey::Escape}
         [static_cast<std::size_t>(Below(6))];
     input.Character = static_cast<std::uint32_t>(u'a' + Below(26));
@@ -85,6 +85,10 @@ class RandomUser {
           input.X += Below(41) - 20;
           input.Y += Below(41) - 20;
           send(MouseAction::Move);
+          const int first = input.Button;
+          input.Button = Below(6);  // sometimes a second button
+          if (input.Button < 3 && input.Button != first) send(MouseAction::Down), send(MouseAction::Up);
+          input.Button = first;
         }
         if (released_) {
           MoveWithoutButtons(form);

@@ -1,10 +1,14 @@
 #include "editor/ModuleVisualObject.h"
 #include "runtime/MainQueue.h"
+#include "runtime/Scope.h"
 #include "support/AudioThread.h"
 #include "support/FakeWindow.h"
+#include "support/Fuzz.h"
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"
 #include "support/ToolkitFixture.h"
+#include "toolkit/look/UISettings.h"
+#include "toolkit/painting/CursorDrag.h"
 #include "window/MouseOwner.h"
 
 using namespace meshlo;
@@ -309,6 +313,40 @@ TEST_F(GraphScene, WireEndsWhereTheButtonIsReleased) {
   Press(At(echo.In()));
   Mouse(Form, MouseAction::Up, 300, 300);
   EXPECT_TRUE(organ.Out().Connections.empty()) << "a busy program may receive no movement in between";
+}
+
+TEST_F(GraphScene, NothingFollowsTheMouseAfterAllButtonsAreReleased) {
+  const During calm(FancyAnimationsLevel, 0);
+  TestModule &organ = AddModule(u"Organ", 150, 100), &echo = AddModule(u"Echo", 350, 100);
+  ForSeeds(400, [&](unsigned seed) {
+    organ.Out().ConnectTo(&echo.In());
+    scene_->FindBox(&organ)->SetPosition(150, 100);
+    scene_->FindBox(&echo)->SetPosition(350, 100);
+    scene_->SetZoom(1.5f, 1.5f);  // so that there is something to pan
+    scene_->ScrollToXY(0, 0);
+    std::minstd_rand random(seed);
+    const auto below = [&](int limit) { return static_cast<int>(random() % static_cast<unsigned>(limit)); };
+    int held = 0;
+    const auto pressOrRelease = [&](int button) {
+      constexpr std::uint64_t keys[] = {0, 0, MouseFlag::Control, MouseFlag::Option, MouseFlag::Command};
+      const TPoint places[] = {At(organ), At(echo.In()), {below(800) - 80, below(500) - 50}};
+      const TPoint at = places[below(3)];
+      held ^= 1 << button;
+      MainQueue::Queue([] { CloseActiveQuickMenu(); });
+      Mouse(Form, held & 1 << button ? MouseAction::Down : MouseAction::Up, at.X, at.Y, button, keys[below(5)]);
+    };
+    for (int i = 0; i < 10; ++i) pressOrRelease(below(3));
+    for (int button = 0; button < 3; ++button) {
+      if (held & 1 << button) pressOrRelease(button);
+    }
+    Application->ProcessMessages();
+    EXPECT_EQ(GetCaptureControl(), nullptr) << seed;
+    EXPECT_EQ(CursorDragReturn(), nullptr) << seed;
+    EXPECT_EQ(scene_->DragMode(), dmNone) << seed;
+    const TPoint before = At(organ);
+    Mouse(Form, MouseAction::Move, 300, 200);
+    EXPECT_EQ(At(organ), before) << seed;
+  });
 }
 
 /// While a plug-in loads, the user draws wires, sets levels, and goes on with something else.

@@ -156,7 +156,7 @@ void TCustomVectorPanel::MouseDown(TMouseButton button, TShiftState shift, int x
     return form->BeginDrag(this, shift, x, y, TFormEdge::BottomRight);
   }
   Super::MouseDown(button, shift, x, y);
-  if (!self || !Has(sbPan)) return;
+  if (!self || !Has(sbPan) || GetCaptureControl()) return;
   if (button == mbMiddle) return BeginPan(x, y);
   if (button != mbX1 && button != mbX2) return;
   const TScrollAxis axis = Scrolls(VerticalAxis) && !(shift & ssAlt) ? VerticalAxis : HorizontalAxis;
