@@ -183,10 +183,8 @@ void TMeshloPlug::ConnectNewModule(TModularPlugin& module, TModulePlacement& pla
   // The ports may have been deleted while the user chose the plug-in, or while the plug-in was loading.
   if (!Map->HasPort(a)) a = nullptr;
   if (!Map->HasPort(b)) b = nullptr;
-  const bool isInstrument = module.IsInstrument();
-  if (a && b && a->IOType != b->IOType && !isInstrument) b = nullptr;  // only an instrument turns notes into sound
   const bool isMute = !module.GetProblem().empty();
-  const bool parallel = isMute || (!placement.InChain && isInstrument);
+  const bool parallel = isMute || (!placement.InChain && module.IsInstrument());
   const bool sendsNotes = module.SendsNotes();
   if (!sendsNotes) ShareNotes(placement);
   if (parallel) PlaceInParallel(placement);

@@ -504,9 +504,6 @@ TEST_F(ModulesTest, SoundsTheSameAfterAnEffectWasInserted) {
   in->Connections[0]->Gain = 0.5f;
   hasTheSameSound(in);
   EXPECT_EQ(in->Connections[0]->Gain, 0.5f) << "the level of a single connection stays before the effect";
-  params.ConnectPortB = Plug.EnableHostEventPort(false, 0);
-  hasTheSameSound(out);
-  EXPECT_EQ(out->Connections.size(), 1u) << "an effect is not placed between notes and sound";
 }
 
 /// All plug-ins of other formats have a port that sends notes, but few plug-ins use it.
