@@ -8,6 +8,7 @@
 #include "graph/ModularMap.h"
 #include "modules/ModularPlugin.h"
 #include "runtime/MainQueue.h"
+#include "toolkit/menus/QuickPopupMenu.h"
 #include "window/MouseOwner.h"
 
 namespace meshlo {
@@ -124,6 +125,7 @@ void TWindowEditor::SaveModulePreset(TModularPlugin& module, bool drag, std::int
 }
 
 void TWindowEditor::ClearScene() {
+  CloseActiveQuickMenu();  // its commands may be for ports that were deleted
   form_->Scene->SetViewState({});
   form_->ProblemBtn->SetVisible(false);
 }

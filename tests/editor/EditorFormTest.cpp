@@ -12,6 +12,7 @@
 #include "modules/ModularPlugin.h"
 #include "platform/Files.h"
 #include "platform/Numbers.h"
+#include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
 #include "runtime/Streams.h"
 #include "settings/TranslationInstance.h"
@@ -370,6 +371,20 @@ TEST_F(EditorForm, ShowsACrashUntilTheMessageIsClicked) {
   form_->Scene->FindBox(plugin)->UpdateThumbnail();
   EXPECT_FALSE(form_->ProblemBtn->Visible());
   main_->Graph.Map.RemoveModule(plugin);
+}
+
+/// A new port may have the same address as the one for which the menu was opened.
+TEST_F(EditorForm, ClosesItsMenuWhenAnotherProjectIsLoaded) {
+  TWindowEditor editor(*main_);
+  bool isClosed = false;
+  MainQueue::Queue([&] {
+    editor.ClearScene();
+    isClosed = ActiveQuickMenu && ActiveQuickMenu->Windows().empty();
+    CloseActiveQuickMenu();
+  });
+  const TPoint at = form_->Scene->ClientToScreen({300, 200});
+  form_->RootPopup->PopupEx(at.X, at.Y, form_->Scene, nullptr);
+  EXPECT_TRUE(isClosed);
 }
 
 TEST_F(EditorForm, AddsModulesForDroppedStateFiles) {
