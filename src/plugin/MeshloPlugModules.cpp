@@ -23,15 +23,15 @@ TConnectionLevel InsertIntoConnections(const TModularModule& module, TModularIO*
   TConnectionLevel level;
   if (!a || !module.HasIOOfType(a->IOType, true, true, true)) return level;
   const std::vector<TModularIO*> ports = module.ListIOs(a->IsInput, a->IOType);
-  const bool isSingle = !a->IsInput && (b || a->Connections.size() == 1);
+  const bool returnsLevel = !a->IsInput && (b || a->Connections.size() == 1);
   for (std::size_t i = a->Connections.size(); i-- > 0;) {
     const TModularConnection& connection = *a->Connections[i];
     TModularIO* const other = connection.OtherEnd(a);
     if (b && b != other) continue;
     const TConnectionLevel old = connection.Level();
-    if (isSingle) level = old;
+    if (returnsLevel) level = old;
     other->Disconnect(a);
-    for (TModularIO* port : ports) port->ConnectTo(other, isSingle ? TConnectionLevel() : old);
+    for (TModularIO* port : ports) port->ConnectTo(other, returnsLevel ? TConnectionLevel() : old);
   }
   return level;
 }
