@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
+#include <termios.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -84,6 +85,15 @@ bool Send(int pipe, Message message, const std::string& text = {}, std::span<con
          Put(pipe, state);
 }
 
+/// Continues the terminal after the user has stopped it with Ctrl+S, often by mistake. Otherwise the editor would hang
+/// as soon as a plug-in prints something. TCOON has an effect only after TCOOFF.
+void ContinueTerminal() {
+  for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) {
+    ::tcflow(stream, TCOOFF);
+    ::tcflow(stream, TCOON);
+  }
+}
+
 /// Runs in the first process and watches over the editor.
 class Watch {
  public:
@@ -118,10 +128,10 @@ class Watch {
 };
 
 int Watch::Run() {
-  // Signals are blocked except while Wait polls.
+  // Signals are blocked except while Wait polls. SIGTTOU would stop a background job that continues the terminal.
   sigset_t signals, before;
   ::sigemptyset(&signals);
-  for (const int signal : {SIGCHLD, SIGINT, SIGTERM, SIGHUP}) ::sigaddset(&signals, signal);
+  for (const int signal : {SIGCHLD, SIGINT, SIGTERM, SIGHUP, SIGTTOU}) ::sigaddset(&signals, signal);
   ::sigprocmask(SIG_BLOCK, &signals, &before);
   std::signal(SIGCHLD, [](int) {});
   if (exitSignal) std::raise(exitSignal);  // It arrived too early to interrupt the first ppoll.
@@ -138,6 +148,7 @@ void Watch::Wait(const sigset_t& signals) {
   const int count = ::ppoll(&pipe_, 1, &second, &signals);
   // Counts seconds of waiting instead of comparing times: both processes may have been stopped for a while.
   if (count == 0) silence_ += 1s;
+  if (count == 0 && silence_ >= 2s) ContinueTerminal();
   while (count > 0 && Read()) silence_ = 0s;
   // Repeats the signal while the editor still runs normally: a plug-in may have replaced the handler.
   if (isExitRequested_ && count > 0 && stage_ == MessageKind::Alive) ::kill(editor_, exitSignal);

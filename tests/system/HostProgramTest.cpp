@@ -1,5 +1,7 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
@@ -257,6 +259,27 @@ TEST_F(HostProgramTest, OpensAProjectWhosePluginHangsWhileRendering) {
     if (output.find("kept the editor from closing") != std::string::npos) return;
   }
   FAIL() << output;
+}
+
+TEST_F(HostProgramTest, EditsWhenCtrlSHasStoppedItsTerminal) {
+  const std::string project = state::Version() + state::Global() + state::MainPorts() + state::End();
+  Write(u"cut.state", project.substr(0, project.size() - 1));
+  const int terminal = ::posix_openpt(O_RDWR | O_NOCTTY);
+  ASSERT_EQ(::grantpt(terminal) | ::unlockpt(terminal), 0);
+  const std::string name = ::ptsname(terminal);
+  const int output = ::open(name.c_str(), O_RDWR | O_NOCTTY);
+  int code = -1;
+  for (const char* seconds : {"5", "20", "50"}) {  // a busy machine takes long to start the editor
+    ASSERT_EQ(::write(terminal, "\x13", 1), 1);
+    // The editor reports that the project is damaged.
+    code = RunProgram("DISPLAY=:0 timeout --preserve-status -k 20 "s + seconds + " " +
+                      Quoted(BinDir() + "/meshlo-host") + " edit --state " + File(u"cut.state") + " >" + name + " 2>&1")
+               .Code;
+    if (code == 0) break;
+  }
+  EXPECT_EQ(code, 0);
+  ::close(output);
+  ::close(terminal);
 }
 
 TEST_F(HostProgramTest, KeepsUnsavedWorkWhenItsDisplayCloses) {
