@@ -39,7 +39,7 @@ bool TChannelSample::LoadSample(StringView fileName) {
   if (fileName.empty()) return false;
   TWAVSample loaded;
   if (LoadSampleFile(loaded, fileName) != lrLoaded || loaded.IsEmpty()) {
-    if (source_.IsEmpty()) source_.FileName = fileName;
+    if (source_.FileName.empty()) source_.FileName = fileName;
     return false;
   }
   source_ = std::move(loaded);

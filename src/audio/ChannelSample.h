@@ -16,8 +16,8 @@ class TChannelSample : public TProjectTime {
   /// Called with an error message for the user.
   std::function<void(StringView message)> OnError;
 
-  /// Returns false if the file cannot be loaded; the sample then stays as it is. If there was no sample, the file name
-  /// is kept nevertheless, so that it is not lost when the project is saved again.
+  /// Returns false if the file cannot be loaded; the sample then stays as it is. If there was no sample, the name of
+  /// the first such file is kept nevertheless, so that it is not lost when the project is saved again.
   bool LoadSample(StringView fileName);
   bool RemoveSample();
   const String& GetFileName() const { return source_.FileName; }

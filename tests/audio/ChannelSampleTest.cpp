@@ -83,6 +83,7 @@ TEST_F(ChannelSample, KeepsTheSoundOfSavedProjects) {
 
 TEST_F(ChannelSample, KeepsTheSampleIfTheNextOneCannotBeLoaded) {
   EXPECT_FALSE(Sample.LoadSample(u"/missing/one.wav"));
+  EXPECT_FALSE(Sample.LoadSample(u"/missing/other.wav"));
   EXPECT_EQ(Sample.GetFileName(), u"/missing/one.wav") << "so that a saved project still has it";
   EXPECT_TRUE(Sample.IsEmpty());
   Process(Ramp(100));
