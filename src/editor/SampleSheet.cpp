@@ -14,6 +14,7 @@
 #include "platform/FileNames.h"
 #include "platform/Files.h"
 #include "raster/SystemColors.h"
+#include "runtime/Scope.h"
 #include "settings/Translation.h"
 #include "window/Application.h"
 #include "window/MouseHelp.h"
@@ -294,7 +295,7 @@ void TWrapperSmpSheetFrame::ScopeDragged(TObject*, TShiftState shift, int x, int
   if (!FileExistsNotDir(file)) return;
   Owned<TDIB> thumbnail = TDIB::CreateDIB(std::max(WAVScope->Width() / 2, 1), std::max(WAVScope->Height() / 2, 1));
   PaintSample(*thumbnail, thumbnail->BoundsRect(), true);
-  DropFileSource->Files = {file};
+  const During dragged(DropFileSource->Files, std::vector{file});
   DropFileSource->DragTypes = shift & ssAlt ? DropEffect::Link : DropEffect::Copy | DropEffect::Link;
   DropFileSource->Thumbnail = thumbnail.get();
   DropFileSource->ImageHotSpot = {thumbnail->GetWidth() / 2, 0};

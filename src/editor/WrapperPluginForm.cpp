@@ -1,6 +1,7 @@
 #include "editor/WrapperPluginForm.h"
 
 #include "bindings/abi/GlyphFont.h"
+#include "controls/DropSourceEx.h"
 #include "editor/SampleSheet.h"
 #include "modules/PluginWindow.h"
 #include "runtime/Scope.h"
@@ -217,7 +218,9 @@ void TWrapperPluginForm::DoClose(TCloseAction& action) {
 
 void TWrapperPluginForm::FilesOver(TObject*, TShiftState, TPoint, std::int32_t& effect) {
   const std::vector<String>& files = DropFileTarget->Files;
-  if (!callback_ || files.empty() || !callback_->AcceptsFile(files.front())) effect = DropEffect::None;
+  // If a processed sample returned to its own window, its effects would be applied twice.
+  const bool isOwn = files == SmpSheetFrame->DropFileSource->Files;
+  if (!callback_ || files.empty() || isOwn || !callback_->AcceptsFile(files.front())) effect = DropEffect::None;
 }
 
 void TWrapperPluginForm::FilesDropped(TObject* sender, TShiftState shift, TPoint point, std::int32_t& effect) {

@@ -6,6 +6,7 @@
 
 #include "audio/TimeStretch.h"
 #include "audio/WAVWriter.h"
+#include "controls/DropSourceEx.h"
 #include "editor/WrapperPluginForm.h"
 #include "editor/WrapperWindow.h"
 #include "platform/Files.h"
@@ -295,7 +296,7 @@ TEST_P(SampleSheet, Stretches) {
 INSTANTIATE_TEST_SUITE_P(Scales, SampleSheet, ::testing::Values(1.f, 2.f));
 
 class SamplerWindow : public ToolkitTest {
- protected:
+ public:
   void SetUp() override {
     ToolkitTest::SetUp();
     CreatePluginWindow = CreateWrapperWindow;
@@ -306,16 +307,29 @@ class SamplerWindow : public ToolkitTest {
     Settle();
     ToolkitTest::TearDown();
   }
+  /// Drags a file over the window. Returns the effect that a drop would have.
+  static std::int32_t DragOver(TWrapperPluginForm& form, const std::vector<String>& files) {
+    std::int32_t effect = DropEffect::Copy;
+    form.DropFileTarget->Files = files;
+    form.DropFileTarget->OnDragOver(form.DropFileTarget, 0, {}, effect);
+    return effect;
+  }
+  void DuringDrag(TObject* source, std::int32_t, bool&) {
+    effectOnSource_ = DragOver(*form_, static_cast<TDropFileSource*>(source)->Files);
+  }
+
   TemporaryFolder folder_;
   ModuleOwner owner_;
   std::unique_ptr<TestGraph> graph_ = std::make_unique<TestGraph>();
+  TWrapperPluginForm* form_ = nullptr;
+  std::int32_t effectOnSource_ = -1;
 };
 
 TEST_F(SamplerWindow, HasAPageForTheSample) {
   TModularPlugin& module = *AddHostedModule(graph_->Map, owner_, {.Info = TestPluginRecord("Tone", 3)});
   module.ShowEditor(EditorMode::Show);
-  TWrapperPluginForm* form = nullptr;
-  for (TCustomForm* each : Screen->CustomForms()) form = form ? form : dynamic_cast<TWrapperPluginForm*>(each);
+  for (TCustomForm* each : Screen->CustomForms()) form_ = form_ ? form_ : dynamic_cast<TWrapperPluginForm*>(each);
+  TWrapperPluginForm* const form = form_;
   ASSERT_TRUE(form);
   const TPoint before{form->Width(), form->Height()};
   ASSERT_TRUE(form->SettingsBtn->Visible());
@@ -331,6 +345,16 @@ TEST_F(SamplerWindow, HasAPageForTheSample) {
   SaveWAVToFile(sound, folder_.File(u"Click.wav"), 0, 999);
   ASSERT_TRUE(module.LoadSampleFile(folder_.File(u"Click.wav")));
   EXPECT_TRUE(form->SmpSheetFrame->FileNameLabel->Caption().starts_with(u"Click"));
+
+  form->SmpSheetFrame->DropFileSource->OnFeedback = On<&SamplerWindow::DuringDrag>(this);
+  const TPoint scope = form->ScreenToClient(form->SmpSheetFrame->WAVScope->ClientToScreen({10, 10}));
+  Mouse(form, MouseAction::Down, scope.X, scope.Y);
+  Cocoa.QNPrepareDrag(DropEffect::Copy);
+  Mouse(form, MouseAction::Move, scope.X + 100, scope.Y, 0, MouseFlag::Left);
+  Mouse(form, MouseAction::Up, scope.X + 100, scope.Y);
+  EXPECT_EQ(effectOnSource_, DropEffect::None) << "the window does not accept its own sample";
+  EXPECT_EQ(DragOver(*form, {folder_.File(u"Click.wav")}), DropEffect::Copy) << "another program may drop it";
+
   form->SettingsBtn->SetDownAndClick(false, true);
   EXPECT_EQ((TPoint{form->Width(), form->Height()}), before);
   form->SettingsBtn->SetDownAndClick(true, true);
