@@ -71,8 +71,8 @@ bool TPaletteEditorForm::Execute() {
   digitFont_->SetHeight(DispMetrics().ScaleFloat(10));
   SnapBtn->SetDown(Remembered.Snap);
   SafeLockBtn->SetDown(Remembered.SafeLock);
-  ResetClicked(nullptr);
   SetMode(Remembered.Mode);
+  ResetClicked(nullptr);
 
   const int margin = FrameMargins().Top + 1 + DispMetrics().ScaleFloor(5);
   const TRect area = GetMonitor()->WorkAreaRect();
@@ -224,12 +224,12 @@ void TPaletteEditorForm::SelectorChanged(TObject* sender) {
     if (tag == Hue) change = (change + 540) % 360 - 180;  // the shorter way round the circle
     return change * way > 0;
   };
+  constexpr int largestStep = 8;  // of a mouse wheel that is turned quickly
+  const bool isStep = !wheel->Dragged() && std::abs(value - before) <= largestStep;
   TPickedColor shade = ShadeWith(tag, value);
   // The restrictions could undo a small step. Continue to the next value that they allow.
-  if (!wheel->Dragged()) {
-    for (int tries = wheel->Max(); tries > 0 && !advances(shade); --tries) shade = ShadeWith(tag, value += way);
-  }
-  if (wheel->Dragged() || advances(shade)) current_ = shade;
+  for (int tries = wheel->Max(); isStep && tries > 0 && !advances(shade); --tries) shade = ShadeWith(tag, value += way);
+  if (!isStep || advances(shade)) current_ = shade;
   UpdateControls();
 }
 
@@ -241,7 +241,10 @@ void TPaletteEditorForm::SelectorPressed(TObject* sender, TMouseButton button, T
   const String name = TranslateText(names[wheel->Tag]);
   if (EditNameDialog(-1, -1, FormatText(TranslateText(u"Set %s"), {name}), text)) {
     const std::int64_t value = TextToInt(text, -1);
-    if (value >= 0 && value <= wheel->Max()) wheel->ChangeValue(static_cast<int>(value), true);
+    if (value >= 0 && value <= wheel->Max()) {
+      current_ = ShadeWith(static_cast<int>(wheel->Tag), static_cast<int>(value));
+      UpdateControls();
+    }
   }
   wheel->CancelPress();
 }

@@ -72,6 +72,13 @@ TEST_P(PaletteEditor, SelectsColorsWithTheMouse) {
   EXPECT_EQ(ColorHistory[0], chosen);
   Choose(0, [&](TPaletteEditorForm& dialog) {
     EXPECT_TRUE(dialog.PresetsPanel->Visible()) << "the mode of the last dialog";
+    Press(dialog, dialog.ModeBtns[HueBox]);
+    SetSwitches(dialog, true, false);
+  });
+  Choose(0x3796FF, [&](TPaletteEditorForm& dialog) {
+    const float hue = dialog.Current().Hue;
+    Press(dialog, dialog.ResetBtn);
+    EXPECT_EQ(dialog.Current().Hue, hue) << "the same as when the dialog opened";
     Press(dialog, dialog.ModeBtns[HueCircle]);
   });
 }
@@ -101,6 +108,8 @@ TEST_P(PaletteEditor, SelectsColorsByNumberCodeAndHistory) {
     EXPECT_EQ(dialog.Current().Color, 0) << "black";
     PressKey(&dialog, MacKey::None, U'7');
     EXPECT_EQ(dialog.Current().Color, 0x808080) << "an empty slot";
+    type(dialog, dialog.Selectors[0], 1, U"30");
+    EXPECT_EQ(dialog.Selectors[0]->Value(), 30);
     SetSwitches(dialog, true, true);
     PressKey(&dialog, MacKey::None, U'0');
     EXPECT_EQ(dialog.Current().Color, 0x3796FF) << "the restrictions do not change a selected color";
@@ -144,6 +153,26 @@ TEST_P(PaletteEditor, StepsFromOneSnappedValueToTheNext) {
       EXPECT_GT(up[0], start + 10) << "wheel " << index;
       EXPECT_GT(up[1], up[0] + 10);
       EXPECT_EQ(down, (std::vector{up[0], start}));
+    }
+  });
+}
+
+TEST_P(PaletteEditor, AcceptsEveryHue) {
+  Choose(0x4E2FFF, [&](TPaletteEditorForm& dialog) {
+    TVectorDigiWheel* hue = dialog.Selectors[0];
+    for (const TPickerMode mode : {HueCircle, HueBox}) {
+      Press(dialog, dialog.ModeBtns[mode]);
+      for (const bool snap : {false, true}) {
+        SetSwitches(dialog, snap, false);
+        for (int from = 0; from < 360; from += 45) {
+          for (int to = 5; to < 360; to += 10) {
+            hue->ChangeValue(from, true);
+            hue->ChangeValue(to, true);
+            const int distance = std::abs(hue->Value() - to);
+            ASSERT_LE(std::min(distance, 360 - distance), snap ? 22 : 0) << from << " to " << to;
+          }
+        }
+      }
     }
   });
 }
