@@ -178,8 +178,8 @@ void TNameEditForm::Arrange() {
     right = width;
   }
   if (color) {
+    Color1Btn->Show();  // aligns the button, which changes its height
     Color1Btn->SetWidth(RoundToInt(Color1Btn->Height() * 0.85));
-    Color1Btn->Show();
     right = Color1Btn->Left() - 6;
   }
   MakeFixedSize();

@@ -75,6 +75,7 @@ TEST_P(NameEditor, ChangesTheColorAndTheHistory) {
   Use<TNameEditForm>(
       [&](TNameEditForm& dialog) {
         Save(dialog, "name-color");
+        EXPECT_NEAR(dialog.Color1Btn->Width(), dialog.Color1Btn->Height() * 0.85, 1.5);
         Press(dialog, dialog.Color1Btn, 1);
         EXPECT_NE(dialog.Color1Btn->Color(), 0x3796FF) << "a random color";
       },
