@@ -7,10 +7,22 @@
 namespace meshlo {
 namespace {
 
-/// Calls `take` with the key and the value of each field after the first "|". Returns the text before it.
+/// Calls `take` with the key and the value of each field. Returns the path before them.
 template <class Take>
 String ParseFields(StringView text, Take take) {
-  const std::vector<String> parts = Split(text, u'|');
+  constexpr StringView fields[] = {u"name=", u"class=", u"vstid=", u"magic=", u"guid="};
+  std::vector<String> parts;
+  bool isText = false;  // the last part is the path or the name, which may contain "|"
+  for (const String& part : Split(text, u'|')) {
+    const String start = Trim(part);
+    const bool isField = std::ranges::any_of(fields, [&](StringView field) { return StartsWithText(start, field); });
+    if (isText && !isField) {
+      parts.back() += u'|' + part;
+    } else {
+      isText = parts.empty() || StartsWithText(start, fields[0]);
+      parts.push_back(part);
+    }
+  }
   for (std::size_t i = 1; i < parts.size(); ++i) {
     const String field = Trim(parts[i]);
     const std::size_t end = std::min(field.find(u'='), field.size());

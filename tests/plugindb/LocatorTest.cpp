@@ -70,6 +70,17 @@ TEST_F(LocatorTest, FindsNativePlugins) {
   EXPECT_FALSE(IsInstalledPlugin(u"Vantic Wrapper", 3, folders_.Host + u"Plugins/Vantic/Effects/" + ToUtf16(file)));
 }
 
+TEST_F(LocatorTest, FindsNamesWithBars) {
+  for (const std::string name : {"Big", "Big|Wet=2"}) {
+    folders_.Add(name);
+    fs::create_directories(folders_.Path() / name);
+    fs::copy(TestPluginFile("Gain"), folders_.Path() / name / (name + "_x64.dylib"));
+  }
+  paths_.AddPath({folders_.File(u""), PluginKind::NativeEffect});
+  EXPECT_EQ(Locate(u"Big|Wet=2|name=Big|Wet=2", 2), "~/Big|Wet=2/Big|Wet=2_x64.dylib|class=2");
+  EXPECT_EQ(Locate(u"/old/Big|Wet=2.so|name=Delay|vstid=5"), "~/.vst/Big|Wet=2.so|class=0|magic=5");
+}
+
 TEST_F(LocatorTest, FindsRenamedPluginsByIdentifier) {
   folders_.Add("New name");
   Store({Plugin(u".vst/New name.so", 0, 1234)});
@@ -181,4 +192,8 @@ TEST(PluginID, ConvertsToAndFromText) {
   EXPECT_EQ(identity.Kind, 7);
   EXPECT_EQ(identity.Magic, 0xFFFFFFFF);
   EXPECT_EQ(identity.GUID, full.GUID);
+  for (const StringView path : {u"/a|b/c|d.so", u"/a|b=c/name|=.so"}) {
+    EXPECT_EQ(ParsePluginID(FormatPluginID(path, full), identity), path);
+    EXPECT_EQ(identity.Kind, 7);
+  }
 }
