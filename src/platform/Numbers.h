@@ -55,7 +55,7 @@ inline void SinCosSingle(float angle, float& sine, float& cosine) {
 inline float TanSingle(float x) { return static_cast<float>(std::tan(double{x})); }
 inline float ArcTan2Single(float y, float x) { return static_cast<float>(ArcTan2Double(double{y}, double{x})); }
 /// Truncates x + 0.5 toward zero. For negative numbers this is not the nearest integer: -1.7 gives -1.
-inline float RoundHalfUpSingle(float x) { return std::trunc(x + 0.5f); }
+inline float RoundHalfUpSingle(float x) { return static_cast<float>(std::trunc(double{x} + 0.5)); }
 
 /// Returns `base` to the power of `exponent` by repeated squaring. Anything to the power of 0 is 1.
 float IntPowerSingle(std::int32_t exponent, float base);

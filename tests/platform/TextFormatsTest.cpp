@@ -82,6 +82,7 @@ TEST(Numbers, RaiseAnyBaseToPositiveIntegers) {
   EXPECT_EQ(PowerSingle(4, 0.5f), 2);
   EXPECT_TRUE(std::isnan(PowerSingle(-2, -1)));
   EXPECT_EQ(RoundHalfUpSingle(-1.7f), -1);
+  EXPECT_EQ(RoundHalfUpSingle(0.49999997f), 0) << "the largest number below 0.5";
 }
 
 TEST(Progress, CallsTheInnermostCallbackOfTheThread) {
