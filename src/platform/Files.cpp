@@ -68,14 +68,32 @@ void DeleteTree(const fs::path& folder) {
   fs::remove(folder, error);
 }
 
+/// Returns the permissions for a copy. The user can always write to it, even if the original is write-protected.
+mode_t AccessToCopy(mode_t original) { return (original & 0777) | S_IWUSR; }
+
+/// Copies a file to a new one. Unlike fs::copy_file, works on disks where permissions cannot be changed.
+bool CopyToNewFile(const fs::path& source, const fs::path& target, mode_t access) {
+  const int from = ::open(source.c_str(), O_RDONLY | O_CLOEXEC);
+  if (from < 0) return false;
+  const int to = ::open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, access);
+  char piece[1 << 16];
+  ssize_t count = -1;
+  while (to >= 0 && (count = ::read(from, piece, sizeof piece)) > 0) {
+    if (::write(to, piece, static_cast<std::size_t>(count)) != count) break;
+  }
+  ::close(from);
+  return to >= 0 && ::close(to) == 0 && count == 0;
+}
+
 /// Copies a file or folder. Existing files in the target are kept. If something cannot be copied, copies the rest and
 /// returns false.
 bool CopyTree(const fs::path& source, const fs::path& target) {
   std::error_code error;
-  const auto type = fs::symlink_status(source, error).type();
+  const fs::file_status status = fs::symlink_status(source, error);
+  const fs::file_type type = status.type();
+  const mode_t access = AccessToCopy(static_cast<mode_t>(status.permissions()));
   if (type == fs::file_type::directory) {
-    fs::create_directory(target, source, error);
-    bool complete = !error;
+    bool complete = ::mkdir(target.c_str(), access) == 0 || fs::is_directory(target, error);
     fs::directory_iterator at(source, error), end;
     for (; !error && at != end; at.increment(error)) complete &= CopyTree(at->path(), target / at->path().filename());
     return complete && !error;
@@ -83,7 +101,7 @@ bool CopyTree(const fs::path& source, const fs::path& target) {
   if (type == fs::file_type::symlink) {
     if (fs::symlink_status(target, error).type() == fs::file_type::not_found) fs::copy_symlink(source, target, error);
   } else if (type == fs::file_type::regular) {
-    fs::copy_file(source, target, fs::copy_options::skip_existing, error);
+    return fs::is_regular_file(target, error) || CopyToNewFile(source, target, access);
   } else {
     return type != fs::file_type::not_found;  // pipes and devices are skipped
   }
@@ -266,7 +284,7 @@ void CopyFileOverwrite(StringView source, StringView target, bool overwrite) {
   struct stat info {};
   ::fstat(from.Handle(), &info);
   ReplaceFile(target, [&](TFileStream& to) {
-    (void)!::fchmod(to.Handle(), info.st_mode & 0777);
+    (void)!::fchmod(to.Handle(), AccessToCopy(info.st_mode));
     if (info.st_size > 0) to.CopyFrom(from, info.st_size);
   });
 }
@@ -296,6 +314,7 @@ void MoveFileReplacing(StringView source, StringView target) {
   fs::rename(from, to, error);
   if (error == std::errc::cross_device_link && !IsRealFolder(from)) {
     CopyFileOverwrite(source, target, true);
+    ::chmod(to.c_str(), static_cast<mode_t>(fs::status(from, error).permissions()));  // may be write-protected
     fs::remove(from, error);
   }
   if (error) throw EInOutError(ToUtf16(error.message()));

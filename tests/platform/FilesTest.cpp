@@ -2,8 +2,11 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 
 #include "platform/StringList.h"
@@ -23,7 +26,14 @@ std::string Read(const String& path) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
+bool refusesPermissions = false;  // as some disks do
+
 }  // namespace
+
+__attribute__((visibility("default"))) int fchmod(int file, mode_t mode) noexcept {
+  if (refusesPermissions) errno = EPERM;
+  return refusesPermissions ? -1 : static_cast<int>(::syscall(SYS_fchmod, file, mode));
+}
 
 TEST(FileNames, SplitsPaths) {
   EXPECT_EQ(WideExtractFileExt(u"dir.old/file"), u"");
@@ -125,6 +135,29 @@ TEST(Files, MergesCopiedFoldersAndReportsFailures) {
   std::filesystem::create_directory(folder.Path() / "to/place");
   EXPECT_FALSE(CopyFolder(folder.File(u"from"), folder.File(u"to")));
   EXPECT_EQ(Read(folder.File(u"to/sub/newer")), "newer");
+}
+
+TEST(Files, MakesWritableCopiesOfProtectedFiles) {
+  const TemporaryFolder folder;
+  std::filesystem::create_directory(folder.Path() / "from");
+  Write(folder.File(u"from/file"), "text");
+  ::chmod(ToUtf8(folder.File(u"from/file")).c_str(), 0440);
+  ::chmod(ToUtf8(folder.File(u"from")).c_str(), 0500);
+  for (const bool mayChange : {true, false}) {
+    refusesPermissions = !mayChange;
+    const String copy = folder.File(mayChange ? u"copy" : u"other");
+    EXPECT_TRUE(CopyFolder(folder.File(u"from"), copy));
+    EXPECT_TRUE(CopyFile(folder.File(u"from/file"), copy + u"/second", true));
+    EXPECT_EQ(Read(copy + u"/second"), "text");
+    struct stat info {};
+    for (const StringView name : {u"", u"/second", u"/file"}) {
+      ::stat(ToUtf8(copy + String(name)).c_str(), &info);
+      EXPECT_TRUE(info.st_mode & S_IWUSR) << ToUtf8(name);
+    }
+    EXPECT_FALSE(info.st_mode & S_IRWXO) << "private files stay private";
+  }
+  refusesPermissions = false;
+  ::chmod(ToUtf8(folder.File(u"from")).c_str(), 0700);  // so that it can be deleted
 }
 
 TEST(Files, ChangesTheLetterCaseOfNames) {
