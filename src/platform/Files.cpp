@@ -111,9 +111,14 @@ bool CopyTree(const fs::path& source, const fs::path& target) {
 /// Device and inode of each visited folder. Links can lead back to a folder that was visited before.
 using VisitedFolders = std::set<std::pair<dev_t, ino_t>>;
 
+/// Returns whether to search the folder: not if it was visited before, and never in /proc, whose links lead to all
+/// other folders.
 bool FirstVisit(const fs::path& folder, VisitedFolders& visited) {
   struct stat info {};
-  return ::stat(folder.c_str(), &info) == 0 && visited.emplace(info.st_dev, info.st_ino).second;
+  struct stat process {};
+  ::stat("/proc/self", &process);
+  return ::stat(folder.c_str(), &info) == 0 && info.st_dev != process.st_dev &&
+         visited.emplace(info.st_dev, info.st_ino).second;
 }
 
 struct FolderContent {
@@ -208,10 +213,12 @@ bool IsUnambiguousPath(StringView path) {
   fs::path place;
   // Check after each element, because the canonical form of a path like /proc/self/cwd/file no longer contains /proc.
   for (const fs::path& element : fs::path(DiskName(path))) {
-    std::error_code error;
+    std::error_code error, noLink;
+    const fs::path link = fs::read_symlink(place / element, noLink), target = place / link;
     place = fs::weakly_canonical(place / element, error);
     const std::string folder = place.native() + "/";
     if (error || folder.starts_with("/proc/") || folder.starts_with("/dev/")) return false;
+    if (!noLink && !IsUnambiguousPath(ToUtf16(target.native()))) return false;
   }
   return true;
 }

@@ -37,14 +37,14 @@ class PluginFileSearch {
   void LookInto(const fs::path& folder) {
     std::error_code error;
     const fs::path place = fs::canonical(folder, error);
-    if (error || !seen_.insert(place).second) return;
+    if (error || !IsUnambiguousPath(ToUtf16(folder.native())) || !seen_.insert(place).second) return;
     for (fs::directory_iterator entry(folder, error); !error && entry != fs::directory_iterator();
          entry.increment(error)) {
       std::error_code ignored;
       const String path = ToUtf16(entry->path().native());
       if (std::ranges::find(extensions_, UpperCase(WideExtractFileExt(path))) != extensions_.end() &&
           IsFileOrBundle(path)) {
-        found_.insert(path);
+        if (IsUnambiguousPath(path)) found_.insert(path);
       } else if (entry->is_directory(ignored)) {
         LookInto(entry->path());
       }

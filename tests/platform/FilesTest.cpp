@@ -70,6 +70,8 @@ TEST(Files, IgnoresLetterCaseButPrefersExactNames) {
 TEST(Files, RecognizesPathsThatDependOnTheProcess) {
   const TemporaryFolder folder;
   std::filesystem::create_symlink("/proc/self", folder.Path() / "process");
+  std::filesystem::create_symlink("/proc/self/cwd", folder.Path() / "here");
+  std::filesystem::create_symlink("here", folder.Path() / "too");
   Write(folder.File(u"helper.so"));
   const std::pair<String, bool> paths[] = {{u"helper.so", false},
                                            {folder.File(u"helper.so"), true},
@@ -79,7 +81,8 @@ TEST(Files, RecognizesPathsThatDependOnTheProcess) {
                                            {u"//PROC/./Self/cwd/helper.so", false},
                                            {u"/usr/../proc/self/cwd/helper.so", false},
                                            {u"/dev/fd/../cwd/helper.so", false},
-                                           {folder.File(u"process/cwd/helper.so"), false}};
+                                           {folder.File(u"process/cwd/helper.so"), false},
+                                           {folder.File(u"too/helper.so"), false}};
   for (const auto& [path, expected] : paths) EXPECT_EQ(IsUnambiguousPath(path), expected) << ToUtf8(path);
 }
 
@@ -174,6 +177,7 @@ TEST(Files, SearchesTreesWithCircularLinks) {
   const TemporaryFolder folder;
   std::filesystem::create_directories(folder.Path() / "a/b/Synth.vst3/Contents");
   std::filesystem::create_directory_symlink(folder.Path(), folder.Path() / "a/back");
+  std::filesystem::create_directory_symlink("/proc", folder.Path() / "processes");
   Write(folder.File(u"a/b/x.so"));
   EXPECT_EQ(FindFileInTree(u"/old/place/x.so", folder.File(u"")), folder.File(u"a/b/x.so"));
   EXPECT_EQ(FindFileInTree(u"Synth.vst3", folder.File(u"")), folder.File(u"a/b/Synth.vst3"));
