@@ -9,6 +9,7 @@
 #include "toolkit/forms/NewCaption.h"
 #include "window/Application.h"
 #include "window/DropFiles.h"
+#include "window/MouseOwner.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {
@@ -205,6 +206,8 @@ void TWrapperPluginForm::DoShow() {
 }
 
 void TWrapperPluginForm::DoHide() {
+  // A hidden window does not receive the release that ends a drag.
+  if (ContainsControl(MouseOwner::Control())) MouseOwner::Cancel();
   Super::DoHide();
   shown_ = false;
   UpdateEditorOpen();

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "editor/SampleSheet.h"
 #include "editor/WrapperPluginForm.h"
 #include "editor/WrapperWindow.h"
 #include "runtime/MainQueue.h"
@@ -9,6 +10,7 @@
 #include "support/Paths.h"
 #include "support/ToolkitFixture.h"
 #include "toolkit/forms/NewCaption.h"
+#include "toolkit/painting/CursorDrag.h"
 
 // The window around a hosted plug-in, with a fake editor that only has a size.
 
@@ -347,6 +349,17 @@ TEST_F(PluginWindow, ShowsTheActiveTabInTheColorOfItsPage) {
   const TPoint at = form.ScreenToClient(tab.ClientToScreen({tab.Width() / 2, 0}));
   const TPixel page = SwapRedBlueOpaque(static_cast<TColor32>(form.SmpSheet->Color()));
   for (const int y : {2, tab.Height() - 1}) EXPECT_EQ(image->GetPixel(at.X, at.Y + y), page) << y;
+}
+
+TEST_F(PluginWindow, EndsTheDragOfAKnobWhenItIsHidden) {
+  module_.HasSample = true;
+  TWrapperPluginForm& form = Open();
+  form.SetActiveSheet(2);
+  const TPoint knob = form.ScreenToClient(form.SmpSheetFrame->PitchShiftWheel->ClientToScreen({10, 10}));
+  Mouse(&form, MouseAction::Down, knob.X, knob.Y, 0, MouseFlag::Left);
+  EXPECT_NE(CursorDragReturn(), nullptr);
+  window_->Hide();
+  EXPECT_EQ(CursorDragReturn(), nullptr) << "the pointer is invisible during a drag";
 }
 
 /// Writes pictures to look at.
