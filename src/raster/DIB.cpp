@@ -92,7 +92,7 @@ std::uint8_t* TDIB::ScanLine(std::int32_t y) const {
 }
 
 void TDIB::SetSharedImage(std::shared_ptr<TDIBSharedImage> image) {
-  if (image == shared_ && !external_) return;  // keeps the clip rectangle
+  if (image == shared_ && !external_) return;  // without resetting the clip rectangle
   if (canvas_) canvas_->SetHandle(nullptr);
   shared_ = std::move(image);
   external_ = nullptr;

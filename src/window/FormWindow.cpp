@@ -319,7 +319,7 @@ void TCustomForm::SetParentWindow(BridgeHandle value) {
   SetParent(nullptr);
   parentWindow_ = value;
   if (!value) {
-    // The form has left the host's view. Its own window, which it fills again, can be at another position.
+    // The form fills its own window again, which may have another position and size.
     if (nativeWindow_ && !IsDestroying()) UpdateBoundsFromView();
     return;
   }
