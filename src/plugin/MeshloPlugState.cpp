@@ -100,7 +100,9 @@ void TMeshloPlug::MakePortIDsUnique() {
     check(module->AllOutputs);
   }
   Map->NextID = nextID;
-  for (TModularIO* port : repeated) port->SetID(Map->NewID());
+  for (TModularIO* port : repeated) {
+    while (!seen.insert(port->ID).second) port->SetID(Map->NewID());
+  }
 }
 
 TSavedState TMeshloPlug::SaveState() {

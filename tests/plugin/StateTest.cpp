@@ -149,6 +149,13 @@ TEST_F(StateTest, ReplacesDuplicatePortIDs) {
   Load(Head + state::HostPort(1000, 0, 5, 2, 1, u"Second input") + state::Connection(1001, 1000, 1) + state::End());
   const Bytes saved = Save();
   EXPECT_NE(saved.find(state::HostPort(5000, 0, 5, 2, 1, u"Second input")), Bytes::npos);
+
+  constexpr std::int64_t highest = INT64_MAX;
+  Load(state::Version() + state::Global(highest) + state::HostPort(highest, 0, 6, 2, 0, u"Audio output") +
+       state::HostPort(highest, 0, 4, 2, 1, u"Second output") + state::End());
+  const auto& ports = Plug.Map->ToNode->AllInputs;
+  ASSERT_EQ(ports.size(), 2u);
+  EXPECT_NE(ports[0]->ID, ports[1]->ID);
 }
 
 TEST_F(StateTest, HidesTheSelectedPortAmongThoseWithTheSameID) {
