@@ -260,7 +260,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   std::int64_t hostOffset_ = 0;  // samples
 
   std::atomic<bool> loading_ = false;         // a state is being loaded, and no blocks are processed
-  std::shared_ptr<LoadedState> newestState_;  // being loaded, or waiting for that; otherwise nullptr
+  std::shared_ptr<LoadedState> newestState_;  // the host's newest state until it is loaded; otherwise nullptr
   bool savingOrLoading_ = false;
   bool destroying_ = false;
   bool editorHidden_ = true;

@@ -48,13 +48,14 @@ void TMeshloPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
     const std::int64_t size = host.Position() - start;
     host.SetPosition(start);
     newestState_ = std::make_shared<LoadedState>(LoadedState{std::move(*state), host.ReadRest(size)});
+    LoadNewestState();
   } else if (newestState_) {
     host.Put(newestState_->Bytes);
   } else {
+    const AtExit load([this] { LoadNewestState(); });  // even if the stream fails
     const During saving(savingOrLoading_, true);
     WriteSavedState(host, SaveState());
   }
-  LoadNewestState();
   ResetFPUState();
   ResetSSEState();
 }

@@ -286,9 +286,18 @@ TEST_F(ModulesTest, SavesAndLoadsWholeStatesWhileAMessageIsShown) {
   Host.Message = loadOthers;  // called while the state is being saved
   ::setenv("MESHLO_TEST_FAULT", "save:throw", 1);
   Save();
-  ::unsetenv("MESHLO_TEST_FAULT");
   EXPECT_EQ(messages, 3);
   EXPECT_TRUE(Save() == other);
+
+  Load(project);
+  Host.Message = loadOthers;
+  struct FullDisk final : TMemoryStream {
+    std::int64_t Write(const void*, std::int64_t) override { throw EWriteError("The disk is full."); }
+  } disk;
+  TStreamAdapter stream(disk);
+  EXPECT_THROW(Plug.SaveOrLoadState(&stream, 1), Exception);
+  ::unsetenv("MESHLO_TEST_FAULT");
+  EXPECT_EQ(Plug.Map->Modules().size(), 2u) << "a failed save does not delay the newer state";
 }
 
 TEST_F(ModulesTest, KeepsPortsInTheOrderOfActivation) {
