@@ -261,6 +261,7 @@ void TVanticPlugin::SetSampleRate(std::int32_t rate) {
   sampleRate_ = rate;
   const std::scoped_lock lock(processLock_);
   Dispatch(PlugMessage::SampleRate, 0, rate);
+  RestoreMidiPitch();
 }
 
 void TVanticPlugin::SetBlockSize(std::int32_t frames) {
@@ -325,7 +326,13 @@ void TVanticPlugin::SetMidiVolume(float volume) {
 }
 
 void TVanticPlugin::SetMidiPitch(std::int32_t cents) {
+  midiPitch_ = cents;
   if (SendsMidi) SendHostEvent(HostEvent::Pitch, cents);
+}
+
+/// Some plug-ins reset the pitch when they restore a state or get another sample rate.
+void TVanticPlugin::RestoreMidiPitch() {
+  if (midiPitch_ != 0) SetMidiPitch(midiPitch_);
 }
 
 void TVanticPlugin::SetCurrentProgram(int index) {
@@ -384,6 +391,7 @@ bool TVanticPlugin::RestoreState(TSharedBytes state) {
   TStreamAdapter adapter(stream);
   stateFailed_ = false;
   Call([&] { plug_->SaveOrLoadState(&adapter, 0); });
+  RestoreMidiPitch();
   return !stateFailed_;
 }
 

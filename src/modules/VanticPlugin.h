@@ -223,6 +223,7 @@ class TVanticPlugin final : public TForeignPlugin {
   void ReleaseForeignLocks();
   void LoadPlugin(bool useSdkLibrary);
   void SendHostEvent(std::int32_t event, std::int32_t value, std::int32_t third = 0);
+  void RestoreMidiPitch();
   String ItemText(std::int32_t section, std::int32_t index, std::int32_t value = 0);
 
   void BuildPorts();
@@ -279,6 +280,7 @@ class TVanticPlugin final : public TForeignPlugin {
   Relaxed<double> tempo_;
   Relaxed<std::int32_t> stepsPerBar_, stepsPerBeat_, ppq_;
   Relaxed<bool> playing_ = false;
+  Relaxed<std::int32_t> midiPitch_ = 0;  // cents
   std::int32_t processMode_ = StandardProcessMode;
   std::int32_t inputLatency_ = 0, outputLatency_ = 0;
 

@@ -856,10 +856,18 @@ TEST_F(ModulesTest, PassesThePitchOfTheChannelToNewPlugins) {
     }
     return positions;
   };
-  ASSERT_TRUE(AddFile("Probe", path, PluginKind::Vst2Generator));
+  TModularPlugin* const module = AddFile("Probe", path, PluginKind::Vst2Generator);
+  ASSERT_TRUE(module);
   EXPECT_THAT(pitches(), IsEmpty());
   Plug.HandleHostEvent(HostEvent::Pitch, 100, 0);
   EXPECT_THAT(pitches(), ElementsAre(0x2FFF));
+  TMemoryStream state;
+  module->SaveRestorePluginState(state, true);
+  state.SetPosition(0);
+  module->SaveRestorePluginState(state, false);
+  EXPECT_THAT(pitches(), ElementsAre(0x2FFF)) << "ZynAddSubFX resets the pitch when it loads a preset";
+  Plug.HandleMessage(PlugMessage::SampleRate, 0, 48000);
+  EXPECT_THAT(pitches(), ElementsAre(0x2FFF)) << "the same if the sample rate changes";
   Load(Save());
   EXPECT_THAT(pitches(), ElementsAre(0x2FFF));
 }
