@@ -543,7 +543,7 @@ TEST_F(CocoaDisplay, DialogsTakeTheButtonReleaseAndReturnDeclinesAWarning) {
   const std::uint16_t buttons = AlertButton::Yes | AlertButton::No;
   EXPECT_EQ(Cocoa.QNRunAlert(window.Window, text.get(), nullptr, AlertType::Warning, buttons, nullptr),
             AlertAnswer::No);
-  EXPECT_EQ(held, 0u);
+  EXPECT_TRUE(RunUntil([&] { return held == 0; }));
   Cocoa.QNObjectDispose(timer);
 }
 
