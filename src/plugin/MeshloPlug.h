@@ -137,6 +137,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   // Saved state
   struct LoadedState;
   void LoadNewestState();
+  void DelayLoading(FunctionRef<void()> work);
   void MakePortIDsUnique();
   TSavedState SaveState();
   TSavedModule SaveModule(TModularPlugin& module);
@@ -261,7 +262,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   std::atomic<bool> loading_ = false;         // a state is being loaded, and no blocks are processed
   std::shared_ptr<LoadedState> newestState_;  // the host's newest state until it is loaded; otherwise nullptr
-  bool savingOrLoading_ = false;
+  bool delaysLoading_ = false;
   bool destroying_ = false;
   bool editorHidden_ = true;
   bool layoutPending_ = true;

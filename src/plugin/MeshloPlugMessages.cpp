@@ -56,7 +56,7 @@ std::int64_t TMeshloPlug::HandleMessage(std::int64_t id, std::int64_t index, std
     case PlugMessage::Capabilities:
       return 2;
     case PlugMessage::CreateModule:
-      answer = AddRequestedModule(*reinterpret_cast<const TWrapRequest*>(value)) ? 0 : -1;
+      DelayLoading([&] { answer = AddRequestedModule(*reinterpret_cast<const TWrapRequest*>(value)) ? 0 : -1; });
       break;
     case PlugMessage::Active:
       active_ = value != 0;

@@ -285,13 +285,16 @@ bool TMeshloPlug::AddRequestedModule(const TWrapRequest& request) {
 }
 
 bool TMeshloPlug::TryFile(StringView file, FunctionRef<bool()> load) {
-  try {
-    return load();
-  } catch (...) {
-    ShowError(FormatText(TranslateText(u"Error|The file |%s| could not be loaded: %s"),
-                         {ExtractFileName(file), CurrentExceptionMessage()}));
-    return false;
-  }
+  bool loaded = false;
+  DelayLoading([&] {
+    try {
+      loaded = load();
+    } catch (...) {
+      ShowError(FormatText(TranslateText(u"Error|The file |%s| could not be loaded: %s"),
+                           {ExtractFileName(file), CurrentExceptionMessage()}));
+    }
+  });
+  return loaded;
 }
 
 bool TMeshloPlug::AddModuleWithParams(const TPluginLoadParams& params) {

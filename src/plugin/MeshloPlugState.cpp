@@ -52,23 +52,30 @@ void TMeshloPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   } else if (newestState_) {
     host.Put(newestState_->Bytes);
   } else {
-    const AtExit load([this] { LoadNewestState(); });  // even if the stream fails
-    const During saving(savingOrLoading_, true);
-    WriteSavedState(host, SaveState());
+    DelayLoading([&] { WriteSavedState(host, SaveState()); });
   }
   ResetFPUState();
   ResetSSEState();
 }
 
-/// Does nothing while a state is being saved or loaded. The outer call then loads the newest state at its end.
+/// Calls `work`, which uses modules and may show messages. If the host loads a state in the meantime, that state is
+/// loaded afterwards, because loading deletes all modules.
+void TMeshloPlug::DelayLoading(FunctionRef<void()> work) {
+  const AtExit load([this] { LoadNewestState(); });
+  const During delays(delaysLoading_, true);
+  work();
+}
+
+/// Does nothing within DelayLoading or while a state is being loaded. The outer call then loads the newest state at its
+/// end.
 void TMeshloPlug::LoadNewestState() {
   const std::shared_ptr<LoadedState> newest = newestState_;
-  if (!newest || savingOrLoading_) return;
+  if (!newest || delaysLoading_) return;
   const AtExit next([&] {
     if (newestState_ == newest) newestState_ = nullptr;
     LoadNewestState();
   });
-  const During loading(savingOrLoading_, true);
+  const During loading(delaysLoading_, true);
   const During loads(loadLevel, loadLevel + 1);
   if (loadLevel > MaxStateLevels) {
     ReportPluginMessage(TranslateText(u"The graph within a graph is nested too deeply to be restored."));

@@ -298,6 +298,12 @@ TEST_F(ModulesTest, SavesAndLoadsWholeStatesWhileAMessageIsShown) {
   EXPECT_THROW(Plug.SaveOrLoadState(&stream, 1), Exception);
   ::unsetenv("MESHLO_TEST_FAULT");
   EXPECT_EQ(Plug.Map->Modules().size(), 2u) << "a failed save does not delay the newer state";
+
+  UseBuiltWrapper();
+  Host.Message = loadOthers;
+  AddFile("Missing", "/missing.so", 0);
+  EXPECT_EQ(messages, 5);
+  EXPECT_TRUE(Save() == other);
 }
 
 TEST_F(ModulesTest, KeepsPortsInTheOrderOfActivation) {
