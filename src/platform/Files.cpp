@@ -68,32 +68,15 @@ void DeleteTree(const fs::path& folder) {
   fs::remove(folder, error);
 }
 
-/// Returns the permissions for a copy. The user can always write to it, even if the original is write-protected.
-mode_t AccessToCopy(mode_t original) { return (original & 0777) | S_IWUSR; }
-
-/// Copies a file to a new one. Unlike fs::copy_file, works on disks where permissions cannot be changed.
-bool CopyToNewFile(const fs::path& source, const fs::path& target, mode_t access) {
-  const int from = ::open(source.c_str(), O_RDONLY | O_CLOEXEC);
-  if (from < 0) return false;
-  const int to = ::open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, access);
-  char piece[1 << 16];
-  ssize_t count = -1;
-  while (to >= 0 && (count = ::read(from, piece, sizeof piece)) > 0) {
-    if (::write(to, piece, static_cast<std::size_t>(count)) != count) break;
-  }
-  ::close(from);
-  return to >= 0 && ::close(to) == 0 && count == 0;
-}
-
-/// Copies a file or folder. Existing files in the target are kept. If something cannot be copied, copies the rest and
-/// returns false.
+/// Copies a file or folder. The user can write to the copies even if the originals are write-protected. Existing files
+/// in the target are kept. If something cannot be copied, copies the rest and returns false.
 bool CopyTree(const fs::path& source, const fs::path& target) {
-  std::error_code error;
-  const fs::file_status status = fs::symlink_status(source, error);
-  const fs::file_type type = status.type();
-  const mode_t access = AccessToCopy(static_cast<mode_t>(status.permissions()));
+  std::error_code error, ignored;
+  const auto allowWriting = [&] { fs::permissions(target, fs::perms::owner_write, fs::perm_options::add, ignored); };
+  const auto type = fs::symlink_status(source, error).type();
   if (type == fs::file_type::directory) {
-    bool complete = ::mkdir(target.c_str(), access) == 0 || fs::is_directory(target, error);
+    if (fs::create_directory(target, source, error)) allowWriting();
+    bool complete = !error;
     fs::directory_iterator at(source, error), end;
     for (; !error && at != end; at.increment(error)) complete &= CopyTree(at->path(), target / at->path().filename());
     return complete && !error;
@@ -101,7 +84,10 @@ bool CopyTree(const fs::path& source, const fs::path& target) {
   if (type == fs::file_type::symlink) {
     if (fs::symlink_status(target, error).type() == fs::file_type::not_found) fs::copy_symlink(source, target, error);
   } else if (type == fs::file_type::regular) {
-    return fs::is_regular_file(target, error) || CopyToNewFile(source, target, access);
+    if (fs::copy_file(source, target, fs::copy_options::skip_existing, error)) allowWriting();
+    // On disks where permissions cannot be changed, fs::copy_file fails and leaves an empty file.
+    if (error && fs::is_regular_file(target, ignored))
+      return CopyFile(ToUtf16(source.native()), ToUtf16(target.native()), false);
   } else {
     return type != fs::file_type::not_found;  // pipes and devices are skipped
   }
@@ -111,8 +97,8 @@ bool CopyTree(const fs::path& source, const fs::path& target) {
 /// Device and inode of each visited folder. Links can lead back to a folder that was visited before.
 using VisitedFolders = std::set<std::pair<dev_t, ino_t>>;
 
-/// Returns whether to search the folder: not if it was visited before, and never in /proc, whose links lead to all
-/// other folders.
+/// Returns whether a search must look into the folder. Each folder is searched only once, and /proc never, because its
+/// links lead to all other folders.
 bool FirstVisit(const fs::path& folder, VisitedFolders& visited) {
   struct stat info {};
   struct stat process {};
@@ -213,12 +199,10 @@ bool IsUnambiguousPath(StringView path) {
   fs::path place;
   // Check after each element, because the canonical form of a path like /proc/self/cwd/file no longer contains /proc.
   for (const fs::path& element : fs::path(DiskName(path))) {
-    std::error_code error, noLink;
-    const fs::path link = fs::read_symlink(place / element, noLink), target = place / link;
+    std::error_code error;
     place = fs::weakly_canonical(place / element, error);
     const std::string folder = place.native() + "/";
     if (error || folder.starts_with("/proc/") || folder.starts_with("/dev/")) return false;
-    if (!noLink && !IsUnambiguousPath(ToUtf16(target.native()))) return false;
   }
   return true;
 }
@@ -291,7 +275,7 @@ void CopyFileOverwrite(StringView source, StringView target, bool overwrite) {
   struct stat info {};
   ::fstat(from.Handle(), &info);
   ReplaceFile(target, [&](TFileStream& to) {
-    (void)!::fchmod(to.Handle(), AccessToCopy(info.st_mode));
+    (void)!::fchmod(to.Handle(), (info.st_mode & 0777) | S_IWUSR);
     if (info.st_size > 0) to.CopyFrom(from, info.st_size);
   });
 }

@@ -37,14 +37,15 @@ class PluginFileSearch {
   void LookInto(const fs::path& folder) {
     std::error_code error;
     const fs::path place = fs::canonical(folder, error);
-    if (error || !IsUnambiguousPath(ToUtf16(folder.native())) || !seen_.insert(place).second) return;
+    // The links in /proc lead to all other folders.
+    if (error || (place / "").native().starts_with("/proc/") || !seen_.insert(place).second) return;
     for (fs::directory_iterator entry(folder, error); !error && entry != fs::directory_iterator();
          entry.increment(error)) {
       std::error_code ignored;
       const String path = ToUtf16(entry->path().native());
       if (std::ranges::find(extensions_, UpperCase(WideExtractFileExt(path))) != extensions_.end() &&
           IsFileOrBundle(path)) {
-        if (IsUnambiguousPath(path)) found_.insert(path);
+        found_.insert(path);
       } else if (entry->is_directory(ignored)) {
         LookInto(entry->path());
       }

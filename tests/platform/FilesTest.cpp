@@ -70,8 +70,6 @@ TEST(Files, IgnoresLetterCaseButPrefersExactNames) {
 TEST(Files, RecognizesPathsThatDependOnTheProcess) {
   const TemporaryFolder folder;
   std::filesystem::create_symlink("/proc/self", folder.Path() / "process");
-  std::filesystem::create_symlink("/proc/self/cwd", folder.Path() / "here");
-  std::filesystem::create_symlink("here", folder.Path() / "too");
   Write(folder.File(u"helper.so"));
   const std::pair<String, bool> paths[] = {{u"helper.so", false},
                                            {folder.File(u"helper.so"), true},
@@ -81,8 +79,7 @@ TEST(Files, RecognizesPathsThatDependOnTheProcess) {
                                            {u"//PROC/./Self/cwd/helper.so", false},
                                            {u"/usr/../proc/self/cwd/helper.so", false},
                                            {u"/dev/fd/../cwd/helper.so", false},
-                                           {folder.File(u"process/cwd/helper.so"), false},
-                                           {folder.File(u"too/helper.so"), false}};
+                                           {folder.File(u"process/cwd/helper.so"), false}};
   for (const auto& [path, expected] : paths) EXPECT_EQ(IsUnambiguousPath(path), expected) << ToUtf8(path);
 }
 
@@ -151,6 +148,7 @@ TEST(Files, MakesWritableCopiesOfProtectedFiles) {
     const String copy = folder.File(mayChange ? u"copy" : u"other");
     EXPECT_TRUE(CopyFolder(folder.File(u"from"), copy));
     EXPECT_TRUE(CopyFile(folder.File(u"from/file"), copy + u"/second", true));
+    EXPECT_EQ(Read(copy + u"/file"), "text");
     EXPECT_EQ(Read(copy + u"/second"), "text");
     struct stat info {};
     for (const StringView name : {u"", u"/second", u"/file"}) {

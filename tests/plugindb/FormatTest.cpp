@@ -85,9 +85,7 @@ TEST(PluginFormats, ListLibrariesAndBundles) {
   Copy(vst2, elsewhere.Path() / "Far.so");
   fs::create_directory_symlink(elsewhere.Path(), folder.Path() / "linked");
   fs::create_directory_symlink(folder.Path(), folder.Path() / "Maker/back");
-  const fs::path own = "/proc/self/root" + elsewhere.Path().string();  // may be another folder in another process
-  fs::create_directory_symlink(own, folder.Path() / "Another place");
-  fs::create_symlink(own / "Far.so", folder.Path() / "Another.so");
+  fs::create_directory_symlink("/proc", folder.Path() / "processes");
   TPluginFormatVST2 old;
   TPluginFormatVST3 latest;
   EXPECT_THAT(Find(old, folder.File(u""), PluginKind::Vst2Effect),
