@@ -224,16 +224,18 @@ void TModularPlugin::EndNotesAndResume() {
 bool TModularPlugin::ApplyPresetState(std::vector<std::byte> bytes) {
   TMemoryStream state(std::move(bytes)), before;
   SaveRestorePluginState(before, true);
-  plugin_->SuspendProcessing();
-  const AtExit resume([this] { EndNotesAndResume(); });
   bool taken = false;
-  const AtExit goBack([&] {
-    if (taken) return;
-    const During quiet(quiet_, true);  // the failure was already reported
-    before.SetPosition(0);
-    SaveRestorePluginState(before, false);
-  });
-  taken = SaveRestorePluginState(state, false);
+  {
+    plugin_->SuspendProcessing();
+    const AtExit resume([this] { EndNotesAndResume(); });
+    const AtExit goBack([&] {
+      if (taken) return;
+      const During quiet(quiet_, true);  // the failure was already reported
+      before.SetPosition(0);
+      SaveRestorePluginState(before, false);
+    });
+    taken = SaveRestorePluginState(state, false);
+  }
   if (!taken) return false;
   if (!plugin_->IsWrapper()) UpdatePluginState();  // some plug-ins in a graph save more than they have loaded
   keptState_ = plugin_->State();
