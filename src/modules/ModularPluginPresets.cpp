@@ -210,7 +210,10 @@ bool TModularPlugin::MovesParamPorts(StringView fileName) {
   if (paramInputs_.empty() || !plugin_ || !plugin_->IsWrapper() || !ReadPreset(fileName, preset)) return false;
   TMemoryStream state(std::move(preset.State));
   TWrapperContents contents;
-  return ReadWrapperContents(state, contents) && NativeDispatch(PlugMessage::ChangesFormat, 0, AddressOf(&contents));
+  if (!ReadWrapperContents(state, contents)) return false;
+  const auto changesFormat = [&] { return NativeDispatch(PlugMessage::ChangesFormat, 0, AddressOf(&contents)) != 0; };
+  // After a crash, the project still saves the state of the preset. The wrapper itself continues to work.
+  return plugin_->HasFailed() ? plugin_->TryAgain(changesFormat) : changesFormat();
 }
 
 /// Resumes the plug-in after loading a preset. The plug-in may have forgotten the notes that it has sent, so they are

@@ -221,6 +221,8 @@ TEST_F(WrappedVst3, FindsAPresetFileThatWasSavedWithTheVst2Version) {
   vst3Probe_->CrashInProcess = true;
   module.StepPreset(1);
   EXPECT_EQ(module.PresetForProject(), (std::pair{0, String(u"A")})) << "a crash must not load a file";
+  module.EnablePotentialIO(module.PotentialInputs.back(), true, true);
+  EXPECT_FALSE(module.SetCurrentPreset(5)) << "the project would open with the VST 2 version";
   graph_.Map.PathManager = nullptr;
 }
 
