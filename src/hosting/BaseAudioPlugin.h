@@ -145,7 +145,7 @@ class TBaseAudioPlugin : public TForeignPlugin {
     if (GetParamValue(index) != value) SetParamValue(index, value, false, report);
   }
   /// Takes over the indexes of the parameters from `other`, which this plug-in is about to replace, if both are
-  /// versions of the same plug-in.
+  /// versions of the same plug-in and have parameters in common.
   virtual void KeepParamIndexes(const TBaseAudioPlugin& /*other*/) {}
   /// Runs the item that the user has chosen in a menu of the plug-in. The host shows these menus.
   virtual void ExecuteParamMenuItem(TMenuItemList& /*items*/, int /*index*/) {}

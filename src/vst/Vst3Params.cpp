@@ -35,7 +35,8 @@ void TVST3Plugin::RebuildParamIndexMap() {
 
 void TVST3Plugin::KeepParamIndexes(const TBaseAudioPlugin& other) {
   const auto* old = dynamic_cast<const TVST3Plugin*>(&other);
-  if (!old || old->Record.ClassId != Record.ClassId) return;
+  const auto isKnown = [old](const ParamSlot& slot) { return old->indexOfId_.contains(slot.Info.id); };
+  if (!old || old->Record.ClassId != Record.ClassId || std::ranges::none_of(params_, isKnown)) return;
   const std::scoped_lock lock(paramLock_);
   indexOfId_ = old->indexOfId_;
   slotOfIndex_.resize(old->slotOfIndex_.size());

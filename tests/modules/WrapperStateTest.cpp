@@ -285,6 +285,12 @@ TEST_F(WrappedVst3, NumbersParametersAsInTheProjectButNotAsInPresets) {
   vst3Probe_->Parameters = 3;
   load(vst3Path_, {unknown, bend});
   EXPECT_EQ(plugin_->GetParamName(1), u"Bend") << "the plug-in has replaced its parameters";
+
+  const LibraryHandle library = LoadLibrary(copy);
+  Entry<GetVst3Probe>(library, "GetProbe")()->Parameters = 0;
+  load(copy, {unknown});
+  EXPECT_EQ(plugin_->ParamCount, 1) << "the other version has none of the parameters";
+  FreeLibrary(library);
 }
 
 TEST_F(WrappedVst3, EndsTheNotesThatThePluginHasSentWhenAPresetIsLoaded) {
