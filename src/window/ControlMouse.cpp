@@ -86,13 +86,8 @@ void TControl::SetMouseCapture(bool value) {
 }
 
 void TControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint clientPoint, int hitTest) {
-  auto& mouse = event.As<BridgeMouse>();
-  const bool press = mouse.Action == MouseAction::Down;
-  // With the Super key, a left click is a right click. The key can change before the release, which must still match
-  // the press.
-  static bool leftIsRight = false;
-  if (press && mouse.Button == 0) leftIsRight = (mouse.Flags & MouseFlag::Control) != 0;
   if (!enabled_) return;
+  auto& mouse = event.As<BridgeMouse>();
   if (mouse.Action == MouseAction::Wheel) {
     const int horizontal = ScaledWheel(HorizontalWheelSpeed, mouse.DeltaX);
     const int vertical = ScaledWheel(VerticalWheelSpeed, mouse.DeltaY);
@@ -103,11 +98,12 @@ void TControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint cl
     if (consumed) event.Result = 1;
     return;
   }
+  const bool press = mouse.Action == MouseAction::Down;
   int button = 0;
   std::uint32_t message = press ? WM_LBUTTONDOWN : mouse.Action == MouseAction::Up ? WM_LBUTTONUP : WM_MOUSEMOVE;
   if (message != WM_MOUSEMOVE) {
     button = mouse.Button;
-    if (button == 0 && leftIsRight) {
+    if (button == 0 && (mouse.Flags & MouseFlag::Control)) {
       button = 1;
       mouse.Flags = (mouse.Flags & ~MouseFlag::Left) | MouseFlag::Right;
     }

@@ -144,6 +144,12 @@ int TCustomForm::HitTestAt(TPoint screen, TPoint client) {
 
 void TCustomForm::WindowMouseEvent(TEventData& event) {
   auto& mouse = event.As<BridgeMouse>();
+  // With the Super key, a left click is a right click. If the key changes before the release, the release must still
+  // match the press.
+  static std::uint64_t superAtPress = 0;
+  if (mouse.Button == 0 && mouse.Action == MouseAction::Down) superAtPress = mouse.Flags & MouseFlag::Control;
+  if (mouse.Button == 0 && mouse.Action == MouseAction::Up)
+    mouse.Flags = (mouse.Flags & ~MouseFlag::Control) | superAtPress;
   const TControlWatch self(this);
   if (!MouseOwner::UpdateFromEvent(*this, mouse) || !self) return;
   const AtExit delivered([&event, press = mouse.Action == MouseAction::Down] {

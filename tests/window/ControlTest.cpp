@@ -130,6 +130,13 @@ TEST_F(Controls, ControlClickIsARightClickThatOpensTheMenuOnRelease) {
   Click(form_, 25, 15, 0, MouseFlag::Control);
   EXPECT_EQ(probe_->Log, (Log{"down 1 at 5,5", "up 1 at 5,5"}));
   EXPECT_EQ(listener.At, (TPoint{5, 5}));
+  probe_->Log.clear();
+  Mouse(form_, MouseAction::Down, 25, 15, 0, MouseFlag::Control);
+  Mouse(form_, MouseAction::Up, 25, 15);
+  Mouse(form_, MouseAction::Down, 25, 15);
+  Mouse(form_, MouseAction::Up, 25, 15, 0, MouseFlag::Control);
+  EXPECT_EQ(probe_->Log, (Log{"down 1 at 5,5", "up 1 at 5,5", "down 0 at 5,5", "click", "up 0 at 5,5"}))
+      << "the key counts when the button is pressed";
 }
 
 TEST_F(Controls, ReportTheExtraMouseButtons) {
