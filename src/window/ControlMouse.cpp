@@ -140,8 +140,6 @@ void TControl::WMMouse(TMessage& message) {
       const bool ended = !enabled_ || (form && !MouseOwner::Form()) || (held && !isHeld());
       if (!ended) return;
       if (MouseCapture()) SetMouseCapture(false);
-      // If the handler began a drag, OnMouseUp has already been called.
-      const DeletionSafeDuring once(this, OnMouseUp, IsDragging() ? TMouseEvent() : OnMouseUp);
       if (events) MouseUp(button, shift, CanceledPress.X, CanceledPress.Y);
     });
     if (events) MouseDown(button, shift, at.X, at.Y);
@@ -273,7 +271,8 @@ void TControl::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
 }
 
 void TControl::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
-  RunHandler([&] { OnMouseUp(this, button, shift, x, y); });
+  // If a drag began during the press, this event has already been called.
+  if (!IsDragging()) RunHandler([&] { OnMouseUp(this, button, shift, x, y); });
 }
 
 void TControl::MouseMove(TShiftState shift, int x, int y) { OnMouseMove(this, shift, x, y); }
