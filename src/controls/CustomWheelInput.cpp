@@ -220,9 +220,12 @@ void TCustomWheel::DragWithMouse(TShiftState shift) {
 void TCustomWheel::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   if (IsIgnoredExtraMouseEvent(this, shift)) return;
   const TControlWatch self(this);
-  // Another button may be released first: it only makes the drag finer. The left button also ends the mouse capture,
-  // without which the drag cannot continue.
-  if (button == pressButton_ || !MouseCapture()) EndMouseDrag(shift);
+  if (button == pressButton_ || TPoint{x, y} == CanceledPress) {
+    EndMouseDrag(shift);
+  } else if (drag_ != TDrag::None && drag_ != TDrag::Touch) {
+    // Another button only makes the drag finer, but the release of the left one has ended the mouse capture.
+    SetQuickCapture(this);
+  }
   if (self) Super::MouseUp(button, shift, x, y);
 }
 

@@ -102,6 +102,24 @@ TEST_F(Wheel, DragsChangeTheValue) {
   EXPECT_EQ(Releases, 1) << "nothing changed";
 }
 
+TEST_F(Wheel, TheLeftButtonMakesADragWithTheRightOneFiner) {
+  auto* wheel = AddWheel(50);
+  wheel->SetMouseButton(mbRight);
+  Press(0, 1);
+  Drag(0, 10);
+  EXPECT_EQ(wheel->Value(), 60);
+  const TPoint at = Form->ScreenToClient(GetCursorPos());
+  Mouse(Form, MouseAction::Down, at.X, at.Y);
+  Drag(0, 8);
+  EXPECT_EQ(wheel->Value(), 62);
+  Release();
+  Drag(0, 30);
+  EXPECT_EQ(wheel->Value(), 92) << "also beside the wheel";
+  Release(1);
+  EXPECT_FALSE(wheel->Pressed());
+  EXPECT_EQ(GetCaptureControl(), nullptr);
+}
+
 TEST_F(Wheel, HorizontalWheelsFollowHorizontalMovements) {
   auto* wheel = AddWheel(50);
   auto* linked = AddWheel<>(10);
