@@ -165,7 +165,7 @@ void TSynthEditorForm::Run(TEditorCommand command) {
   if (command >= FirstMinimapCommand) return Scene->Minimap()->Command(MinimapCommandOf(command));
   switch (command) {
     case ShowPluginPicker:
-      if (Scene->DragMode() != dmNone) return;  // while a menu is open, the drag would not receive the release
+      if (GetCaptureControl()) return;  // while a menu is open, the drag would not receive the release
       Scene->SetPendingPlacement(AutomaticPlace);
       return pluginMenu_->ShowPicker({.Place = std::exchange(menuPlace_, AutomaticPlace)}, pkEffects | pkGenerators);
     case Activity:

@@ -248,6 +248,20 @@ TEST_F(EditorForm, EscapeCancelsADragThatHasLeftTheGraph) {
   EXPECT_EQ(box.Position(), before);
 }
 
+TEST_F(EditorForm, ShowsNoPickerWhileTheViewIsMoved) {
+  main_->Graph.Add(u"Organ");
+  form_->Scene->SetZoom(4, 4);
+  const TPoint at = Form->ScreenToClient(form_->Scene->ClientToScreen({300, 300}));
+  Mouse(Form, MouseAction::Down, at.X, at.Y, 2);
+  EXPECT_EQ(GetCaptureControl(), form_->Scene);
+  TWMKey picker{WM_KEYDOWN, 0, VK_F8, 0, 0};
+  form_->RootPopup->IsShortCut(picker);
+  EXPECT_EQ(std::ranges::count(main_->Requests, HostRequest::ShowPluginPicker), 0);
+  Mouse(Form, MouseAction::Up, at.X, at.Y, 2);
+  form_->RootPopup->IsShortCut(picker);
+  EXPECT_EQ(std::ranges::count(main_->Requests, HostRequest::ShowPluginPicker), 1);
+}
+
 TEST_F(EditorForm, EndsOnlyItsOwnDragWhenTheHostHidesIt) {
   TWindowEditor other(*main_);
   const auto isDragging = [] { return CursorDragReturn() != nullptr; };  // the pointer is invisible
