@@ -1,6 +1,7 @@
 #include "plugin/MeshloPlug.h"
 
 #include "plugindb/PluginScanner.h"
+#include "runtime/MainQueue.h"
 #include "settings/MakerPlugins.h"
 #include "vantic/NativePlugLibrary.h"
 
@@ -63,6 +64,7 @@ TMeshloPlug::~TMeshloPlug() {
   Reset();
   Editor.reset();
   Map.reset();
+  MainQueue::Remove(this);
 }
 
 void TMeshloPlug::Reset() {

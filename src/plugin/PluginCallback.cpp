@@ -6,6 +6,8 @@
 #include "modules/ModularPlugin.h"
 #include "plugin/MeshloPlug.h"
 #include "plugin/SavedState.h"
+#include "runtime/MainQueue.h"
+#include "runtime/Scope.h"
 #include "runtime/SpanStream.h"
 #include "settings/MakerPlugins.h"
 
@@ -44,8 +46,14 @@ void TPluginCallback::ShowHintWithLevel(StringView text, int position, int total
   main_.ShowProgress(text, position, total);
 }
 
+/// The caller still uses its module after the message. If the host loads a state while the message is shown, that state
+/// is loaded after the caller has returned, because loading deletes all modules.
 int TPluginCallback::MessageBox(StringView text, int flags) {
-  return static_cast<int>(main_.Request(HostRequest::MessageBox, HostText(text), flags));
+  const auto show = [&] { return static_cast<int>(main_.Request(HostRequest::MessageBox, HostText(text), flags)); };
+  if (!MainQueue::OnMainThread()) return show();
+  const AtExit load([&main = main_] { MainQueue::Queue([&main] { main.LoadNewestState(); }, &main); });
+  const During delays(main_.delaysLoading_, true);
+  return show();
 }
 
 double TPluginCallback::GetCachedHostTime() { return std::bit_cast<double>(std::int64_t(main_.hostTime_)); }

@@ -304,6 +304,13 @@ TEST_F(ModulesTest, SavesAndLoadsWholeStatesWhileAMessageIsShown) {
   AddFile("Missing", "/missing.so", 0);
   EXPECT_EQ(messages, 5);
   EXPECT_TRUE(Save() == other);
+
+  Load(project);
+  Host.Message = loadOthers;
+  dynamic_cast<TModularPlugin&>(*Plug.Map->Modules()[0]).Callback.MessageBox(u"Problem", MessageStyle::Warning);
+  EXPECT_EQ(Plug.Map->Modules().size(), 4u) << "the module that shows the message is still in use";
+  Plug.IdleTick();
+  EXPECT_EQ(Plug.Map->Modules().size(), 2u);
 }
 
 TEST_F(ModulesTest, KeepsPortsInTheOrderOfActivation) {
