@@ -330,7 +330,7 @@ void TVanticPlugin::SetMidiPitch(std::int32_t cents) {
   if (SendsMidi) SendHostEvent(HostEvent::Pitch, cents);
 }
 
-/// Some plug-ins reset the pitch when they restore a state or get another sample rate.
+/// Some plug-ins reset the pitch when they load a state or a preset file, or get another sample rate.
 void TVanticPlugin::RestoreMidiPitch() {
   if (midiPitch_ != 0) SetMidiPitch(midiPitch_);
 }
@@ -410,6 +410,7 @@ bool TVanticPlugin::LoadFile(StringView fileName, bool asData) {
   const std::string name = ToUtf8(fileName);
   const auto answer =
       Call([&] { return plug_->HandleMessage(PlugMessage::FileDropped, asData, AddressOf(name.c_str())); });
+  RestoreMidiPitch();
   return answer != 0 || !isWrapper_;  // other plug-ins return arbitrary values
 }
 

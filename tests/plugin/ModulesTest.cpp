@@ -879,6 +879,10 @@ TEST_F(ModulesTest, PassesThePitchOfTheChannelToNewPlugins) {
   state.SetPosition(0);
   module->SaveRestorePluginState(state, false);
   EXPECT_THAT(pitches(), ElementsAre(0x2FFF)) << "ZynAddSubFX resets the pitch when it loads a preset";
+  const TemporaryFolder folder;
+  module->SavePreset(folder.File(u"A.fxp"));
+  EXPECT_TRUE(module->LoadPreset(folder.File(u"A.fxp")));
+  EXPECT_THAT(pitches(), ElementsAre(0x2FFF));
   Plug.HandleMessage(PlugMessage::SampleRate, 0, 48000);
   EXPECT_THAT(pitches(), ElementsAre(0x2FFF)) << "the same if the sample rate changes";
   Load(Save());
