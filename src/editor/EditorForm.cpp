@@ -251,9 +251,10 @@ void TSynthEditorForm::PortTypeClicked(TObject* sender) {
   Scene->SetViewOptions(box.Checked() ? options | option : options & ~option, false);
 }
 
-/// A click with the middle button shows only this type of port, or all types again.
-void TSynthEditorForm::PortTypePressed(TObject* sender, TMouseButton button, TShiftState, int, int) {
-  if (button != mbMiddle) return;
+/// A click with the middle button shows only this type of port, or all types again. While the left button is held, it
+/// only cancels the press.
+void TSynthEditorForm::PortTypePressed(TObject* sender, TMouseButton button, TShiftState shift, int, int) {
+  if (button != mbMiddle || (shift & ssLeft)) return;
   const bool isAlone = std::ranges::all_of(
       PortTypeBoxes, [sender](const TVectorCheckBox* box) { return box->Checked() == (box == sender); });
   for (TVectorCheckBox* box : PortTypeBoxes) box->SetDownAndClick(isAlone || box == sender, true);

@@ -335,6 +335,15 @@ TEST_F(EditorForm, MiddleButtonShowsOnlyOnePortType) {
   EXPECT_THAT(ShownTypes(), ElementsAre(false, false, true));
   click(PortType::Param, middle);
   EXPECT_THAT(ShownTypes(), ElementsAre(true, true, true));
+  click(PortType::Event, left);
+  const TPoint events = Form->ScreenToClient(form_->PortTypeBoxes[1]->ClientToScreen({10, 10}));
+  Mouse(Form, MouseAction::Down, events.X, events.Y, left, MouseFlag::Left);
+  Mouse(Form, MouseAction::Move, events.X, 300, left, MouseFlag::Left);
+  Click(Form, events.X, 300, middle, MouseFlag::Left);
+  Mouse(Form, MouseAction::Up, events.X, 300);
+  EXPECT_THAT(ShownTypes(), ElementsAre(true, false, true)) << "it only cancels the press of another button";
+  EXPECT_FALSE(form_->PortTypeBoxes[1]->Checked());
+  click(PortType::Event, left);
   Find(OpenRootMenu(), u"Audio")->Click();
   EXPECT_THAT(ShownTypes(), ElementsAre(false, true, true));
   EXPECT_FALSE(form_->PortTypeBoxes[0]->Checked());
