@@ -224,7 +224,7 @@ void TPaletteEditorForm::SelectorChanged(TObject* sender) {
     if (tag == Hue) change = (change + 540) % 360 - 180;  // the shorter way round the circle
     return change * way > 0;
   };
-  constexpr int largestStep = 8;  // of a mouse wheel that is turned quickly
+  constexpr int largestStep = 8;  // if the mouse wheel is turned quickly
   const bool isStep = !wheel->Dragged() && std::abs(value - before) <= largestStep;
   TPickedColor shade = ShadeWith(tag, value);
   // The restrictions could undo a small step. Continue to the next value that they allow.
