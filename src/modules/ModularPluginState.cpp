@@ -25,7 +25,8 @@ void TModularPlugin::UpdatePluginState() {
     plugin_->UpdateState();
   } catch (const EForeignCode&) {
     HandleCrash();
-    if (!RescueState()) throw;
+    // The host may save the project while it shows the message. That has then rescued the settings.
+    if (needsRescue_ && !RescueState()) throw;
   }
   if (plugin_->HasFailed()) HandleCrash();  // crashes while a preset is saved are reported only to the caller
   RescueState();

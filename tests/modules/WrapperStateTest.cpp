@@ -351,25 +351,28 @@ TEST_F(Wrapper, SavesTheLastKnownStateOfACrashedPlugin) {
 TEST_F(WrappedVst3, SavesTheSettingsImmediatelyAfterACrash) {
   const TemporaryFolder folder;
   const auto vst2 = Host(0);
-  for (const bool inBlock : {true, false}) {
-    SCOPED_TRACE(inBlock);
+  for (const auto& [inBlock, savesPreset] : {std::pair(true, true), {false, true}, {false, false}}) {
+    SCOPED_TRACE(testing::Message() << inBlock << savesPreset);
     TModularPlugin& module = Open(*vst2, {vst2->State()});
     module.SetParamValue(0, 0, 0.75f);
     (inBlock ? probe_->CrashInProcess : probe_->CrashWhenActivated) = true;
     inBlock ? void(graph_.Process(std::vector<float>(64))) : module.SetActive(false);
     probe_->CrashInProcess = probe_->CrashWhenActivated = false;
     for (const String& preset : {folder.File(u"Lost.fxp"), folder.File(u"Lost.ovs")}) {
+      if (!savesPreset) break;
       try {
         module.SavePreset(preset);
       } catch (const EForeignCode&) {
       }
       EXPECT_FALSE(FileExistsNotDir(preset));
     }
+    owner_.OnLog = [&] { Save(module); };
     for (int save = 0; save < 2; ++save) {
       EXPECT_EQ(Open(*vst2, Save(module)).GetParamValue(0), 0.75f);
       EXPECT_TRUE(module.Disabled());
       MainQueue::RunQueued();
     }
+    owner_.OnLog = nullptr;
     EXPECT_THAT(std::exchange(owner_.Log, {}), testing::ElementsAre(u"\"Probe\" crashed while processing. Disabled."));
   }
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -18,6 +19,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   using TModularPlugin = meshlo::TModularPlugin;
 
   std::vector<String> Log;
+  std::function<void()> OnLog;  // what the host does while it shows a message
   std::vector<String> Messages;
   std::vector<String> Hints;
   std::vector<std::pair<int, float>> ParamChanges;
@@ -38,7 +40,10 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
     return Button;
   }
   double GetCachedHostTime() override { return 0; }
-  void LogMessage(StringView text) override { Log.emplace_back(text); }
+  void LogMessage(StringView text) override {
+    Log.emplace_back(text);
+    if (OnLog) OnLog();
+  }
   void NotifyEditorForm(TModularPlugin&) override {}
   void PluginChanged(TModularPlugin&, std::uint32_t flags) override { Changes.push_back(flags); }
   void AddModuleToMap(TModularPlugin&) override {}
