@@ -124,8 +124,11 @@ void TWindowEditor::SaveModulePreset(TModularPlugin& module, bool drag, std::int
   form_->SaveModulePreset(module, drag ? reinterpret_cast<TQuickPopupMenu*>(value) : nullptr);
 }
 
+/// Called before the modules are deleted. A drag of a deleted box would never end, and a menu could have commands for
+/// deleted ports.
 void TWindowEditor::ClearScene() {
-  CloseActiveQuickMenu();  // its commands may be for ports that were deleted
+  if (form_->ContainsControl(MouseOwner::Control())) MouseOwner::Cancel();
+  CloseActiveQuickMenu();
   form_->Scene->SetViewState({});
   form_->ProblemBtn->SetVisible(false);
 }

@@ -150,8 +150,8 @@ void TMeshloPlug::LoadState(TSavedState& state) {
       loading_ = false;
       Editor->FinishLoad();
     });
-    Reset();
     Editor->ClearScene();
+    Reset();
     Editor->SetSceneRecord(state.Scene);
     LoadGraph(state);
     Request(HostRequest::PluginChanged);

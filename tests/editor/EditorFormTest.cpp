@@ -262,7 +262,7 @@ TEST_F(EditorForm, ShowsNoPickerWhileTheViewIsMoved) {
   EXPECT_EQ(std::ranges::count(main_->Requests, HostRequest::ShowPluginPicker), 1);
 }
 
-TEST_F(EditorForm, EndsOnlyItsOwnDragWhenTheHostHidesIt) {
+TEST_F(EditorForm, EndsOnlyItsOwnDragWhenTheHostHidesItOrLoadsAnotherProject) {
   TWindowEditor other(*main_);
   const auto isDragging = [] { return CursorDragReturn() != nullptr; };  // the pointer is invisible
   const auto press = [this](TSynthEditorForm& form) {
@@ -270,11 +270,13 @@ TEST_F(EditorForm, EndsOnlyItsOwnDragWhenTheHostHidesIt) {
     Mouse(Form, MouseAction::Down, at.X, at.Y, 0, MouseFlag::Left);
   };
   other.Show(Form->Handle());
-  press(other.Form());
-  EXPECT_TRUE(isDragging());
-  other.Hide();
-  EXPECT_FALSE(isDragging());
-  EXPECT_EQ(GetCaptureControl(), nullptr);
+  for (const auto end : {&TWindowEditor::ClearScene, &TWindowEditor::Hide}) {
+    press(other.Form());
+    EXPECT_TRUE(isDragging());
+    (other.*end)();
+    EXPECT_FALSE(isDragging());
+    EXPECT_EQ(GetCaptureControl(), nullptr);
+  }
 
   press(*form_);
   other.Show(Form->Handle());
