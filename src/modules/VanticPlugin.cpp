@@ -231,6 +231,7 @@ bool TVanticPlugin::Process(float* const* inputs, float* const* outputs, int fra
 void TVanticPlugin::Reset() {
   Dispatch(PlugMessage::Reset);
   KillAllVoices();
+  RestoreMidiPitch();
   resumed_ = false;  // the next block starts without a fade
 }
 
@@ -269,6 +270,7 @@ void TVanticPlugin::SetBlockSize(std::int32_t frames) {
   const std::scoped_lock lock(processLock_);
   engine_->GrowScratch(frames);
   Dispatch(PlugMessage::BlockSize, 0, frames);
+  RestoreMidiPitch();
 }
 
 void TVanticPlugin::SetTempo(double tempo) {
@@ -296,7 +298,9 @@ void TVanticPlugin::SetPlaying(bool playing) {
 void TVanticPlugin::SongPositionChanged() { Dispatch(PlugMessage::SongPosition); }
 
 void TVanticPlugin::SetProcessMode(std::int32_t mode) {
-  if (std::exchange(processMode_, mode) != mode) Dispatch(PlugMessage::ProcessMode, 0, mode);
+  if (std::exchange(processMode_, mode) == mode) return;
+  Dispatch(PlugMessage::ProcessMode, 0, mode);
+  RestoreMidiPitch();
 }
 
 void TVanticPlugin::SetIOLatency(std::int32_t input, std::int32_t output) {
@@ -330,7 +334,8 @@ void TVanticPlugin::SetMidiPitch(std::int32_t cents) {
   if (SendsMidi) SendHostEvent(HostEvent::Pitch, cents);
 }
 
-/// Some plug-ins reset the pitch when they load a state or a preset file, or get another sample rate.
+/// Some plug-ins reset the pitch when they load a state or a preset file, when they are reset, or when the sample rate,
+/// the block size or the process mode changes.
 void TVanticPlugin::RestoreMidiPitch() {
   if (midiPitch_ != 0) SetMidiPitch(midiPitch_);
 }

@@ -883,8 +883,13 @@ TEST_F(ModulesTest, PassesThePitchOfTheChannelToNewPlugins) {
   module->SavePreset(folder.File(u"A.fxp"));
   EXPECT_TRUE(module->LoadPreset(folder.File(u"A.fxp")));
   EXPECT_THAT(pitches(), ElementsAre(0x2FFF));
-  Plug.HandleMessage(PlugMessage::SampleRate, 0, 48000);
-  EXPECT_THAT(pitches(), ElementsAre(0x2FFF)) << "the same if the sample rate changes";
+  for (const auto& [message, value] : {std::pair(PlugMessage::SampleRate, 48000),
+                                       {PlugMessage::BlockSize, 128},
+                                       {PlugMessage::ProcessMode, 1},
+                                       {PlugMessage::Reset, 0}}) {
+    Plug.HandleMessage(message, 0, value);
+    EXPECT_THAT(pitches(), ElementsAre(0x2FFF)) << message;
+  }
   Load(Save());
   EXPECT_THAT(pitches(), ElementsAre(0x2FFF));
 }
