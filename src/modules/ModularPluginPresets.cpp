@@ -143,7 +143,11 @@ bool TModularPlugin::SetCurrentPreset(int index) {
   Callback.LogMessage(u"SetCurrentPreset(" + IntToText(index) + u")");
   if (index < 0) return false;
   if (const PresetFile* file = FindPresetFile(index)) return LoadPreset(PathOf(*file));
-  if (index < ProgramCount()) plugin_->SetCurrentProgram(index);
+  if (index < ProgramCount()) {
+    plugin_->SuspendProcessing();
+    plugin_->SetCurrentProgram(index);
+    EndNotesAndResume();
+  }
   if (plugin_ && !plugin_->HasFailed()) ChoosePreset(index);
   return true;  // also after a crash, so that StepPreset stops
 }

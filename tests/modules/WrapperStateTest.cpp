@@ -316,6 +316,10 @@ TEST_F(WrappedVst3, EndsTheNotesThatThePluginHasSentWhenAPresetIsLoaded) {
     EXPECT_TRUE(player.LoadPreset(folder.File(file)));
     EXPECT_FALSE(isPlaying());
   }
+  vst3Probe_->Output = {note};
+  EXPECT_TRUE(isPlaying());
+  player.SetCurrentPreset(1);
+  EXPECT_FALSE(isPlaying()) << "the same if one of its own programs is selected";
 }
 
 TEST_F(Wrapper, SavesTheLastKnownStateOfACrashedPlugin) {
