@@ -100,8 +100,8 @@ class TVanticEngine final : public TVanticPlugHost {
     TVanticPlugin* owner = owner_;
     return owner ? ServeForeign([&] { return function(*owner); }) : Result();
   }
-  /// Runs the function on the main thread: later, if the caller is on another thread. For windows, and for strings that
-  /// the main thread reads without a lock.
+  /// Runs the function on the main thread: later, if the caller is on another thread. For windows, for strings that the
+  /// main thread reads without a lock, and for work that would otherwise wait for the graph lock.
   void ServeOnMainThread(std::function<void(TVanticPlugin&)> function);
   std::int64_t Answer(TVanticPlugin& owner, std::int64_t request, std::int64_t index, std::int64_t value);
   std::int64_t AnswerModule(TVanticPlugin& owner, std::int64_t request, std::int64_t index, std::int64_t value);

@@ -209,7 +209,7 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
       return AddressOf(text);
     }
     case HostRequest::ThreadingAllowed:
-      module.SetThreadingAllowed(value != 0);
+      ServeOnMainThread([value](TVanticPlugin& plugin) { plugin.module_.SetThreadingAllowed(value != 0); });
       return 0;
     case HostRequest::PluginMessage:
       module.LogMessage(TextAt(value));

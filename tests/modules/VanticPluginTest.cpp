@@ -273,14 +273,20 @@ TEST(VanticPlugin, EndsOutputVoicesWithoutListeners) {
   EXPECT_EQ(hosted.Host.VoiceReleases, 1);
 }
 
-TEST(VanticPlugin, ResizesEditorsOnTheMainThread) {
+TEST(VanticPlugin, HandlesSomeRequestsOnTheMainThread) {
   MainQueue::SetMainThread();
   HostedPlugin gain("Gain");
   TVanticPlugHost& host = gain.Plugin->HostObject();
-  std::thread([&] { host.HandleMessage(0, HostRequest::EditorResized, 0, 0); }).join();
+  gain.Module.Requests.clear();
+  std::thread([&] {
+    host.HandleMessage(0, HostRequest::EditorResized, 0, 0);
+    host.HandleMessage(0, HostRequest::ThreadingAllowed, 0, 1);
+  }).join();
   EXPECT_EQ(gain.Host.EditorResizes, 0);
+  EXPECT_THAT(gain.Module.Requests, ElementsAre());
   MainQueue::RunQueued();
   EXPECT_EQ(gain.Host.EditorResizes, 1);
+  EXPECT_THAT(gain.Module.Requests, ElementsAre("33 1"));
   host.HandleMessage(0, HostRequest::EditorResized, 0, 0);
   EXPECT_EQ(gain.Host.EditorResizes, 2);
 }
