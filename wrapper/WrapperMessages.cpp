@@ -280,13 +280,16 @@ std::int64_t TVanticWrapper::GetItemName(std::int32_t section, std::int32_t inde
   return 0;
 }
 
-/// Returns the text for any value of a parameter. The value that was set last also counts as the current one, because
-/// the plug-in may have rounded it.
+/// Returns the text for any value of a parameter. Some plug-ins only have a text for the current value. The value that
+/// was set last then also counts as the current one, because the plug-in may have rounded it.
 String TVanticWrapper::GetParamText(std::int32_t index, float value) {
-  const auto isAt = [value](float other) { return std::abs(value - other) < 1e-6f; };
-  const bool isCurrent = isAt(hosted_->GetParamValue(index)) || (lastParam_ == index && isAt(lastValue_));
-  const String text = isCurrent ? hosted_->GetParamDisplay(index) : hosted_->GetParamDisplayFor(index, value);
-  if (text.empty() && !isCurrent) return IntToText(std::lrint(value * 100)) + u"%";
+  String text = hosted_->GetParamDisplayFor(index, value);
+  if (text.empty()) {
+    const auto isAt = [value](float other) { return std::abs(value - other) < 1e-6f; };
+    const bool isCurrent = isAt(hosted_->GetParamValue(index)) || (lastParam_ == index && isAt(lastValue_));
+    if (!isCurrent) return IntToText(std::lrint(value * 100)) + u"%";
+    text = hosted_->GetParamDisplay(index);
+  }
   return Trim(text + u" " + hosted_->GetParamLabel(index));
 }
 

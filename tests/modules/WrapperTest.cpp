@@ -448,6 +448,14 @@ TEST_F(WrappedVst3, SelectsProgramsImmediately) {
   EXPECT_THAT(vst3Probe_->Changes, testing::ElementsAre(program(1), program(2))) << "a change from a neighbor";
 }
 
+TEST_F(WrappedVst3, ReadsTheTextOfAnOlderValue) {
+  plugin_->SetParamValue(0, 0.25f, false, false);
+  EXPECT_EQ(plugin_->GetParamDisplayFor(0, 0.25f), u"-");
+  vst3Probe_->Handler->performEdit(Vst3Probe::Level, 0.75);
+  EXPECT_EQ(plugin_->GetParamDisplayFor(0, 0.25f), u"-");
+  EXPECT_EQ(plugin_->GetParamDisplayFor(0, 0.75f), u"+");
+}
+
 TEST_F(WrappedVst3, LeavesFilesThatItCannotLoadToTheWindowOfThePlugin) {
   const auto vst2 = Host(0);
   TPluginFormCallbackIntf& newer = Open(*plugin_, {plugin_->State()}).FormCallback();

@@ -207,7 +207,11 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
     info.unitId = index ? ProgramUnit : 0;
     return kResultOk;
   }
-  tresult getParamStringByValue(ParamID, ParamValue, TChar*) override { return kNotImplemented; }
+  tresult getParamStringByValue(ParamID, ParamValue value, TChar* text) override {
+    text[0] = value < 0.5 ? u'-' : u'+';
+    text[1] = 0;
+    return kResultOk;
+  }
   tresult getParamValueByString(ParamID, TChar*, ParamValue&) override { return kNotImplemented; }
   ParamValue normalizedParamToPlain(ParamID, ParamValue value) override { return value; }
   ParamValue plainParamToNormalized(ParamID, ParamValue value) override { return value / (Programs - 1); }
