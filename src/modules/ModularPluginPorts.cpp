@@ -435,7 +435,8 @@ void TModularPlugin::ApplyChanges() {
   if (changes & PluginChangeFlag::VoiceOutputs) RefreshVoiceOutputNames();
 }
 
-/// Removes ports whose parameter or controller no longer exists, and updates the names of the others.
+/// Removes ports whose parameter or controller no longer exists, and updates the names of the others. Keeps ports that
+/// never had a name but their number: the project may have been saved with a newer version of the plug-in.
 void TModularPlugin::RefreshParamPorts() {
   if (!plugin_) return;
   for (const bool isInput : {true, false}) {
@@ -443,7 +444,7 @@ void TModularPlugin::RefreshParamPorts() {
     for (TModularIO* port : std::vector(isInput ? paramInputs_ : paramOutputs_)) {
       const int index = ParamPort::IndexOf(port->PortIndex);
       if (index >= count) {
-        HideParamPort(isInput, port->PortIndex);
+        if (port->Name != Numbered(static_cast<std::uint64_t>(index) + 1, {})) HideParamPort(isInput, port->PortIndex);
       } else if (const String name = ParamPortName(port->PortIndex); !name.empty()) {
         port->SetName(Numbered(static_cast<std::uint64_t>(index) + 1, name));
       }

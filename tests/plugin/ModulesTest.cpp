@@ -254,6 +254,29 @@ TEST_F(ModulesTest, KeepsConnectionsAndLinksOfAMissingPlugin) {
   EXPECT_EQ(Save(), saved);
 }
 
+TEST_F(ModulesTest, KeepsLinksToParametersThatAnOlderPluginLacks) {
+  UseBuiltWrapper();
+  const std::string path = TestPluginsDir() + "/Vst2Probe.so";
+  Vst2Probe& probe = *Entry<GetVst2Probe>(LoadLibrary(ToUtf16(path)), "GetProbe")();
+  const auto reportParams = [&] {
+    probe.Host(probe.Effect, vst2::audioMasterUpdateDisplay, 0, 0, nullptr, 0);
+    for (int i = 0; i < 2; ++i) Plug.IdleTick();
+  };
+  TModularPlugin* const module = AddFile("Probe", path, 0);
+  ASSERT_TRUE(module);
+  Expose(*module, 2);
+  probe.Params = 2;
+  Load(Save());
+  reportParams();
+  probe.Params = 3;
+  Load(Save());
+  reportParams();
+  EXPECT_EQ(ItemName(0, 0), "Probe - 3. Param 2");
+  probe.Effect->numParams = 2;
+  reportParams();
+  EXPECT_EQ(ItemName(0, 0), "") << "the plug-in has removed the parameter";
+}
+
 /// A message box runs an event loop, in which the host can save and load.
 TEST_F(ModulesTest, SavesAndLoadsWholeStatesWhileAMessageIsShown) {
   for (const std::string name : {"Gain", "Faulty"}) ASSERT_TRUE(Add(name));

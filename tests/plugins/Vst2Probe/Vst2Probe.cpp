@@ -164,7 +164,7 @@ EXPORT AEffect* VSTPluginMain(HostCallback host) {
   };
   effect.processReplacing = Process;
   effect.numPrograms = probe.Programs;
-  effect.numParams = ParamCount;
+  effect.numParams = probe.Params;
   effect.numInputs = effect.numOutputs = probe.Pins;
   effect.flags =
       effFlagsCanReplacing | (probe.Chunks ? effFlagsProgramChunks : 0) | (probe.HasEditor ? effFlagsHasEditor : 0);

@@ -14,6 +14,7 @@ struct Vst2Probe {
   bool TakesMidi = true;
   bool SendsMidi = false;
   int Programs = 2;
+  int Params = 3;
   int Pins = 4;
   std::vector<std::int32_t> PinArrangements;  // of the first pins; the others have no description
   bool CrashInChunk = false;                  // when the host saves a chunk
