@@ -16,12 +16,13 @@
 namespace meshlo {
 namespace {
 
-/// Inserts the module into the connection between `a` and `b`, or into all connections of `a` if `b` is nullptr.
-/// Returns the level for the connection from an output `a` into the module: that of the old connection if there was
-/// only one, otherwise 100 %, because each of several connections keeps its own level.
+/// Inserts the module into the connection between `a` and `b`, or into all connections of `a` if `b` is nullptr or has
+/// another type. Returns the level for the connection from an output `a` into the module: that of the old connection if
+/// there was only one, otherwise 100 %, because each of several connections keeps its own level.
 TConnectionLevel InsertIntoConnections(const TModularModule& module, TModularIO* a, const TModularIO* b) {
   TConnectionLevel level;
   if (!a || !module.HasIOOfType(a->IOType, true, true, true)) return level;
+  if (b && b->IOType != a->IOType) b = nullptr;
   const std::vector<TModularIO*> ports = module.ListIOs(a->IsInput, a->IOType);
   const bool returnsLevel = !a->IsInput && (b || a->Connections.size() == 1);
   for (std::size_t i = a->Connections.size(); i-- > 0;) {

@@ -549,6 +549,9 @@ TEST_F(ModulesTest, SoundsTheSameAfterAnEffectWasInserted) {
   in->Connections[0]->Gain = 0.5f;
   hasTheSameSound(in);
   EXPECT_EQ(in->Connections[0]->Gain, 0.5f) << "the level of a single connection stays before the effect";
+  params.ConnectPortB = Plug.EnableHostEventPort(false, 0);  // the port that the user has pressed before
+  hasTheSameSound(out);
+  EXPECT_FALSE(Plug.Map->Modules().back()->AllInputs[0]->Connections.empty()) << "the effect is not in use";
 }
 
 /// All plug-ins of other formats have a port that sends notes, but few plug-ins use it.
