@@ -254,7 +254,10 @@ Options ParseOptions(std::span<const char* const> words) {
       options.Project = word;
       continue;
     }
-    if (!word.starts_with('-')) Fail("\"" + std::string(word) + "\" does not belong to an option." + QuotesHint);
+    if (!word.starts_with('-')) {
+      Fail("\"" + std::string(word) + "\" does not belong to an option." +
+           (command->Bit == Render ? " A project needs --state, and a WAV file needs --in." : "") + QuotesHint);
+    }
     const Option* option = Find(Table, word);
     if (!option || !(option->Commands & command->Bit)) {
       Fail("\"" + options.Command + "\" has no option \"" + std::string(word) + "\".");

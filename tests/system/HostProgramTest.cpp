@@ -548,6 +548,7 @@ TEST_F(HostProgramTest, ReportsErrors) {
       {"render --note 60,0,0,0" + out, "VELOCITY"},
       {"render --midi 0:90" + out, "HEXBYTES"},
       {"render a.wav" + out, "\"a.wav\" does not belong to an option"},
+      {"render song.state" + out, "A project needs --state"},
       {"render --out a.flac", "ends with \".wav\""},
       {"edit --picture a.JPG", "ends with \".png\""},
       {"render --in -" + out, "--in needs a file name"},
