@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <map>
 #include <set>
 
 #include "platform/Executables.h"
@@ -113,27 +114,28 @@ struct FolderContent {
 
 FolderContent ListFolder(StringView folder, bool hidden) {
   FolderContent content;
-  std::set<fs::path> names;
+  std::map<std::string, bool> entries;  // names, and whether they belong to folders
   const fs::path path = DiskName(folder);
-  std::error_code error;
+  std::error_code error, ignored;
   for (fs::directory_iterator at(path, error), end; !error && at != end; at.increment(error)) {
-    if (hidden || !at->path().filename().native().starts_with('.')) names.insert(at->path());
+    const std::string name = at->path().filename();
+    if (hidden || !name.starts_with('.')) entries[name] = at->is_directory(ignored);
   }
-  for (const fs::path& name : names) {
-    const bool isFolder = fs::is_directory(name, error);
-    (isFolder ? content.Folders : content.Files).push_back(ToUtf16(name.filename().native()));
-  }
+  for (const auto& [name, isFolder] : entries) (isFolder ? content.Folders : content.Files).push_back(ToUtf16(name));
   return content;
 }
 
 String FindInTree(StringView name, const String& folder, const std::function<bool()>& abort, int depth,
                   VisitedFolders& visited) {
   if (depth > MaxFolderDepth || (abort && abort()) || !FirstVisit(DiskName(folder), visited)) return {};
-  const String candidate = folder + String(name);
+  const std::string disk = DiskName(folder + String(name));
+  const String candidate = ToUtf16(disk);
   const auto isBundle = [](const String& path) {
     return StartsWithText(WideExtractFileExt(path), u".vst") && IsFileOrBundle(path);
   };
-  if (isBundle(candidate) || FileExistsNotDir(candidate)) return ToUtf16(DiskName(candidate));
+  std::error_code error;
+  // Without the first check, each of the others would list the folder again to find a missing file.
+  if (fs::exists(disk, error) && (isBundle(candidate) || FileExistsNotDir(candidate))) return candidate;
   for (const String& sub : ListFolder(folder, false).Folders) {
     if (isBundle(folder + sub)) continue;
     if (String found = FindInTree(name, folder + sub + u"/", abort, depth + 1, visited); !found.empty()) return found;

@@ -177,8 +177,10 @@ TEST(Files, SearchesTreesWithCircularLinks) {
   std::filesystem::create_directory_symlink(folder.Path(), folder.Path() / "a/back");
   std::filesystem::create_directory_symlink("/proc", folder.Path() / "processes");
   Write(folder.File(u"a/b/x.so"));
+  ::chmod((folder.Path() / "a/b").c_str(), 0100);  // can be searched, but not listed
   EXPECT_EQ(FindFileInTree(u"/old/place/x.so", folder.File(u"")), folder.File(u"a/b/x.so"));
   EXPECT_EQ(FindFileInTree(u"Synth.vst3", folder.File(u"")), folder.File(u"a/b/Synth.vst3"));
+  ::chmod((folder.Path() / "a/b").c_str(), 0700);  // so that it can be deleted
   int asked = 0;
   EXPECT_EQ(FindFileInTree(u"none", folder.File(u""), [&] { return ++asked > 50; }), u"");
   EXPECT_LT(asked, 10);
