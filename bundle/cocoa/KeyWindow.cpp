@@ -117,10 +117,12 @@ void RequestSettled() {
   NativeFocusChanged(focus);
 }
 
-/// Before each key, updates whether the input method composes characters and where the text cursor is.
-class KeyWatch : public QAbstractNativeEventFilter {
+/// Prepares events of the X server for Qt.
+class EventWatch : public QAbstractNativeEventFilter {
  public:
   bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override {
+    RestoreX11Touchpad(message);
+    // Before each key, update whether the input method composes characters and where the text cursor is.
     constexpr std::uint8_t keyPress = 2, kinds = 0x7F;
     if ((*static_cast<const std::uint8_t*>(message) & kinds) == keyPress) {
       QGuiApplication::inputMethod()->update(Qt::ImEnabled | Qt::ImCursorRectangle);
@@ -176,7 +178,7 @@ void WatchNativeFocus() {
   });
   if (!HasX11()) return;  // other platforms activate every new window
   QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp, &NativeFocusChanged);
-  qGuiApp->installNativeEventFilter(new KeyWatch);
+  qGuiApp->installNativeEventFilter(new EventWatch);
   QTimer& settled = LastRequest().Settled;
   settled.setSingleShot(true);
   QObject::connect(&settled, &QTimer::timeout, qGuiApp, &RequestSettled);

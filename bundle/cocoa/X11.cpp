@@ -1,11 +1,13 @@
 #include "bundle/cocoa/X11.h"
 
 #include <X11/Xlib.h>
+#include <X11/extensions/XI2proto.h>
 #include <X11/extensions/sync.h>
 #include <X11/keysym.h>
 
 #include <algorithm>
 #include <chrono>
+#include <cstddef>
 #include <iterator>
 #include <string>
 #include <string_view>
@@ -140,6 +142,24 @@ std::int64_t X11IdleTime() {
   XSyncValue time{};
   if (counter != None) XSyncQueryCounter(display, counter, &time);
   return XSyncValueLow32(time);
+}
+
+void RestoreX11Touchpad(void* event) {
+  const auto& gesture = *static_cast<const xXIGesturePinchEvent*>(event);
+  // No other extension has events with these numbers.
+  if (gesture.type != GenericEvent || gesture.evtype < XI_GesturePinchBegin || gesture.evtype > XI_GestureSwipeEnd) {
+    return;
+  }
+  constexpr std::size_t added = 4;  // XCB inserts the full sequence number after the first 32 bytes
+  const std::size_t offset = gesture.evtype <= XI_GesturePinchEnd ? offsetof(xXIGesturePinchEvent, sourceid)
+                                                                  : offsetof(xXIGestureSwipeEvent, sourceid);
+  auto& source = *reinterpret_cast<std::uint16_t*>(static_cast<char*>(event) + added + offset);
+  static std::uint16_t touchpad = 0;
+  if (source != gesture.deviceid) {
+    touchpad = source;
+  } else if (touchpad) {
+    source = touchpad;
+  }
 }
 
 int X11Socket(Display* qtDisplay) { return ConnectionNumber(qtDisplay); }

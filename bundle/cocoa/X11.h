@@ -23,6 +23,10 @@ std::vector<std::uintptr_t> X11FocusChain();
 bool X11KeyIsDown(int code);
 /// Returns the milliseconds since the last user input, or -1 while a mouse button is held.
 std::int64_t X11IdleTime();
+/// Restores the source of a gesture's end. If the X server ends the gesture itself, for example because a menu grabs
+/// the pointer, it names the pointer instead of the touchpad, and Qt would crash. `event` is any event of the X server,
+/// before Qt handles it.
+void RestoreX11Touchpad(void* event);
 int X11Socket(Display* qtDisplay);
 /// Returns whether any window inside this one listens to keys.
 bool X11ListensToKeys(std::uintptr_t window);

@@ -1,4 +1,5 @@
 #include <QAbstractButton>
+#include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QMessageBox>
 #include <QMouseEvent>
@@ -217,6 +218,25 @@ TEST_F(CocoaDisplay, NeitherGrabsThePointerNorStartsADragAfterATapWithAFinger) {
   EXPECT_FALSE(dragged);
   EXPECT_TRUE(RunUntil([&] { return windowEvents.Count(WindowEvent::Mouse) > 0; }));
   EXPECT_EQ(menuEvents.Count(WindowEvent::Mouse), 0);
+}
+
+/// The X server names the pointer when it ends a gesture itself, for example because a menu opens. Qt would crash.
+TEST_F(CocoaDisplay, RestoresTheTouchpadWhenTheServerEndsAGesture) {
+  constexpr std::uint16_t GenericEvent = 35, PinchBegin = 27, SwipeBegin = 30, Pointer = 2, Touchpad = 12;
+  const auto sourceOf = [](std::uint16_t kind, std::uint16_t source) {
+    std::uint16_t event[64] = {GenericEvent};
+    event[4] = kind;
+    event[5] = Pointer;
+    std::uint16_t& found = event[kind < SwipeBegin ? 38 : 34] = source;
+    qintptr result = 0;
+    QAbstractEventDispatcher::instance()->filterNativeEvent("xcb_generic_event_t", event, &result);
+    return found;
+  };
+  for (const std::uint16_t begin : {PinchBegin, SwipeBegin}) {
+    const std::uint16_t touchpad = Touchpad + begin, end = begin + 2;
+    EXPECT_EQ(sourceOf(begin, touchpad), touchpad);
+    EXPECT_EQ(sourceOf(end, Pointer), touchpad);
+  }
 }
 
 TEST_F(CocoaDisplay, ExcludesPanelsFromTheWorkArea) {
