@@ -231,9 +231,9 @@ bool HandleWheel(Window& surface, const QWheelEvent& event) {
   mouse.Phase = PhaseOf(event.phase());
   mouse.Momentum = event.phase() == Qt::ScrollMomentum;
   SetWheelDeltas(mouse, event.angleDelta().x(), event.angleDelta().y());
-  // While Alt is held, Qt turns vertical scrolling into horizontal. This is undone, because the program decides what
-  // Alt does.
-  if (mouse.Flags & MouseFlag::Option && mouse.DeltaY == 0) std::swap(mouse.DeltaX, mouse.DeltaY);
+  // While Alt is held, Qt swaps the two directions. On Wayland, only newer versions do. This is undone, because the
+  // program decides what Alt does.
+  if (mouse.Flags & MouseFlag::Option && (HasX11() || mouse.DeltaY == 0)) std::swap(mouse.DeltaX, mouse.DeltaY);
   return SendMouse(surface, mouse, event.position().toPoint());
 }
 

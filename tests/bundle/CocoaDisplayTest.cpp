@@ -4,6 +4,7 @@
 #include <QMessageBox>
 #include <QMouseEvent>
 #include <QPointingDevice>
+#include <QWheelEvent>
 #include <QWindow>
 #include <filesystem>
 #include <fstream>
@@ -237,6 +238,23 @@ TEST_F(CocoaDisplay, RestoresTheTouchpadWhenTheServerEndsAGesture) {
     EXPECT_EQ(sourceOf(begin, touchpad), touchpad);
     EXPECT_EQ(sourceOf(end, Pointer), touchpad);
   }
+}
+
+TEST_F(CocoaDisplay, KeepsTheDirectionOfScrollingWhileAltIsHeld) {
+  TestWindow window(app_, {100, 100, 300, 200});
+  window.Show();
+  EventLog events(window.Window);
+  double x = 0, y = 0;
+  events.Then = [&](TEventData& event) {
+    if (event.Kind != WindowEvent::Mouse) return;
+    x = event.As<BridgeMouse>().DeltaX;
+    y = event.As<BridgeMouse>().DeltaY;
+  };
+  const QPointF at(20, 30);
+  QWheelEvent swapped(at, at, {}, {120, 240}, Qt::NoButton, Qt::AltModifier, Qt::NoScrollPhase, false);
+  for (QWindow* surface : QGuiApplication::topLevelWindows()) QCoreApplication::sendEvent(surface, &swapped);
+  EXPECT_EQ(x, 240);
+  EXPECT_EQ(y, 120);
 }
 
 TEST_F(CocoaDisplay, ExcludesPanelsFromTheWorkArea) {
