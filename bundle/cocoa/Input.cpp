@@ -2,6 +2,7 @@
 
 #include <QCursor>
 #include <QGuiApplication>
+#include <QInputMethod>
 #include <QInputMethodEvent>
 #include <QMouseEvent>
 #include <QNativeGestureEvent>
@@ -51,6 +52,12 @@ struct Pinch {
   double Angle = 0;  // in degrees
 };
 
+/// Characters that an input method composes from several keys.
+struct Composition {
+  bool IsEnding = false;  // because of a click
+  QString EndedWith;      // the characters that the last click has entered
+};
+
 struct InputState {
   BridgeHandle Pressed = nullptr;  // the window that receives the mouse until all buttons are released
   bool UsesFinger = false;         // whether the last mouse event came from a touch screen
@@ -58,6 +65,7 @@ struct InputState {
   Click LastClick;
   WindowDrag Dragging;
   Pinch Fingers;
+  Composition Composed;
   std::set<int> KeysDown;
   std::uint64_t Modifiers = 0;              // MouseFlag bits
   bool HasInput = false;                    // whether there was any input yet
@@ -164,12 +172,24 @@ void ForgetReleased(Qt::MouseButtons held) {
   if (!State().Buttons) State().Pressed = nullptr;
 }
 
+/// Enters the characters that are being composed, before a click moves the text cursor or closes the window. Returns
+/// whether the clicked window still exists.
+bool EndComposition(const Window& clicked) {
+  const BridgeHandle window = clicked.Handle();
+  State().Composed.IsEnding = true;
+  QGuiApplication::inputMethod()->commit();
+  QGuiApplication::inputMethod()->reset();  // older versions of Fcitx commit only here
+  State().Composed.IsEnding = false;
+  return Find(window);
+}
+
 bool HandleMouse(Window& surface, const QMouseEvent& event) {
   NoteModifiers(event.modifiers());
   State().SimulatedPosition.reset();
   State().UsesFinger = event.deviceType() == QInputDevice::DeviceType::TouchScreen;
   BridgeMouse mouse;
   const bool press = event.type() == QEvent::MouseButtonPress;
+  if (press && !EndComposition(surface)) return false;
   mouse.Action = press                                        ? MouseAction::Down
                  : event.type() == QEvent::MouseButtonRelease ? MouseAction::Up
                                                               : MouseAction::Move;
@@ -283,7 +303,16 @@ bool HandleKey(Window& surface, const QKeyEvent& event) {
 
 /// Sends characters that an input method has composed from several keys.
 bool HandleComposed(Window& surface, const QInputMethodEvent& event) {
-  for (const char32_t character : event.commitString().toStdU32String()) {
+  const QString text = event.commitString();
+  Composition& composition = State().Composed;
+  if (composition.IsEnding) {
+    composition.EndedWith = text;
+  } else if (!event.preeditString().isEmpty()) {
+    composition.EndedWith.clear();
+  } else if (!text.isEmpty() && text == std::exchange(composition.EndedWith, {})) {
+    return true;  // With Qt 6.4, ibus enters them a second time.
+  }
+  for (const char32_t character : text.toStdU32String()) {
     BridgeKey key;
     key.KeyCode = MacKey::None;
     key.Character = character;
