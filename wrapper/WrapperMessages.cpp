@@ -103,12 +103,17 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       return hosted_->SendsNotes;
     case PlugMessage::FollowsMidi:
       return (hosted_->GetParamFlags(static_cast<int>(index)) & ParamFlag::FollowsMidi) != 0;
-    case PlugMessage::ChangesFormat: {
-      const auto& state = *reinterpret_cast<const TWrapperContents*>(value);
-      TPluginRecord plugin = state.Plugin;
+    case PlugMessage::ComparePlugin: {
+      TWrapperContents state = *reinterpret_cast<const TWrapperContents*>(value);
+      const auto isOtherFormat = [&] { return FamilyOf(state.Plugin.Kind) != FamilyOf(record_.Kind); };
       bool isInstalled = false;
-      ReportProblems([&] { isInstalled = LocatePlugin(plugin, state.UniqueId); });
-      return isInstalled && FamilyOf(plugin.Kind) != FamilyOf(record_.Kind);
+      if (isOtherFormat()) ReportProblems([&] { isInstalled = LocatePlugin(state.Plugin, state.UniqueId); });
+      if (isOtherFormat()) return isInstalled ? PluginDifference::OtherFormat : PluginDifference::None;
+      TWrapperContents own;
+      own.Plugin = record_;
+      std::ranges::copy(state.Plugin.Path, own.Plugin.Path);  // accepts all presets if there is no identifier
+      own.UniqueId = hosted_->GetUniqueID();
+      return AreSamePlugin(state, own) ? PluginDifference::None : PluginDifference::OtherPlugin;
     }
     case PlugMessage::ShowEditor:
       ShowEditor(static_cast<TViewHandle>(value));

@@ -340,7 +340,7 @@ class TModularPlugin final : public TModularModule {
   const PresetFile* FindPresetFile(int index) const;
   String PathOf(const PresetFile& file) const;
   int FindPreset(StringView fileName);
-  bool MovesParamPorts(StringView fileName);
+  String ReasonToRefuse(StringView fileName);
   void EndNotesAndResume();
   bool ApplyPresetState(std::vector<std::byte> bytes);
   void ReplaceSample(TWAVSample& processed);

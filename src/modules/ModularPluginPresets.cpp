@@ -158,7 +158,7 @@ void TModularPlugin::StepPreset(int delta) {
   bool failed = false;
   for (int steps = 1; steps <= count; ++steps) {
     const PresetFile* const file = FindPresetFile(after(steps));
-    if (GetPresetName(after(steps)).empty() || (file && MovesParamPorts(PathOf(*file)))) continue;
+    if (GetPresetName(after(steps)).empty() || (file && !ReasonToRefuse(PathOf(*file)).empty())) continue;
     const During quiet(quiet_, quiet_ || failed);
     if (SetCurrentPreset(after(steps))) return;
     failed = true;
@@ -207,17 +207,21 @@ bool TModularPlugin::LoadDroppedPreset(StringView fileName) {
   return false;
 }
 
-/// Returns whether the preset would replace the plug-in with its VST 2 or VST 3 version although parameters have ports.
-/// That version numbers its parameters differently, so the ports would control the wrong ones.
-bool TModularPlugin::MovesParamPorts(StringView fileName) {
+/// Returns the reason why the preset must not be loaded, or an empty text. Plug-ins with the same name share a folder,
+/// so the preset may be for another one. The VST 2 or VST 3 version of the plug-in numbers its parameters differently,
+/// so their ports would control the wrong ones.
+String TModularPlugin::ReasonToRefuse(StringView fileName) {
   OvpLoad::TPluginPresetInfo preset;
-  if (paramInputs_.empty() || !plugin_ || !plugin_->IsWrapper() || !ReadPreset(fileName, preset)) return false;
+  if (!plugin_ || !plugin_->IsWrapper() || !ReadPreset(fileName, preset)) return {};
   TMemoryStream state(std::move(preset.State));
   TWrapperContents contents;
-  if (!ReadWrapperContents(state, contents)) return false;
-  const auto changesFormat = [&] { return NativeDispatch(PlugMessage::ChangesFormat, 0, AddressOf(&contents)) != 0; };
+  if (!ReadWrapperContents(state, contents)) return {};
+  const auto compare = [&] { return NativeDispatch(PlugMessage::ComparePlugin, 0, AddressOf(&contents)); };
   // After a crash, the project still saves the state of the preset. The wrapper itself continues to work.
-  return plugin_->HasFailed() ? plugin_->TryAgain(changesFormat) : changesFormat();
+  const std::int64_t difference = plugin_->HasFailed() ? plugin_->TryAgain(compare) : compare();
+  if (difference == PluginDifference::OtherPlugin) return TranslateText(u"This preset is for another plugin.");
+  if (difference == PluginDifference::None || paramInputs_.empty()) return {};
+  return TranslateText(u"This preset is for another version of this plugin. Remove the red dots to load it.");
 }
 
 /// Resumes the plug-in after loading a preset. The plug-in may have forgotten the notes that it has sent, so they are
@@ -273,9 +277,7 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
     ChoosePreset(FindPreset(fileName));
     return true;
   }
-  if (MovesParamPorts(fileName)) {
-    const String hint =
-        TranslateText(u"This preset is for another version of this plugin. Remove the red dots to load it.");
+  if (const String hint = ReasonToRefuse(fileName); !hint.empty()) {
     Callback.LogMessage(hint);  // because the hint disappears when the menu closes
     Callback.ShowHintMsg(u"^e" + hint, false);
     return false;

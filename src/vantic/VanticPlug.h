@@ -209,9 +209,13 @@ enum : std::int64_t {
   IsInstrument = 1005,    // returns 0 or 1, independent of the kind under which the host loaded the plug-in
   FollowsMidi = 1006,     // index: parameter; returns whether it only follows a MIDI controller
   SendsNotes = 1007,      // returns whether the hosted plug-in can send notes
-  ChangesFormat = 1008,   // value: TWrapperContents* of a state; returns whether it loads a plug-in of another format
+  ComparePlugin = 1008,   // value: TWrapperContents* of a state; returns how its plug-in differs, see PluginDifference
 };
 }  // namespace PlugMessage
+
+namespace PluginDifference {
+enum : std::int64_t { None, OtherFormat, OtherPlugin };
+}
 
 namespace IOChange {
 enum : std::int64_t { Layout = 1, Reregister = 2 };

@@ -226,6 +226,33 @@ TEST_F(WrappedVst3, FindsAPresetFileThatWasSavedWithTheVst2Version) {
   graph_.Map.PathManager = nullptr;
 }
 
+/// Plug-ins with the same name share a folder.
+TEST_F(WrappedVst3, SkipsPresetsOfAnotherPlugin) {
+  const HomeFolder home;
+  TOVPathManager paths(home.File(u""));
+  TPathManagerWrapper manager(paths.Interface());
+  graph_.Map.PathManager = &manager;
+  const String otherPath = home.File(u"Other.so");
+  std::filesystem::copy(DiskName(probePath_), DiskName(otherPath));
+  const auto vst2 = Host(0), other = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Probe", otherPath),
+                                                                       THostSettings(), module_);
+  TModularPlugin& module = Open(*vst2, {vst2->State()});
+  std::int32_t& id = probe_->Effect->uniqueID;
+  ++id;
+  const String folder = manager.GetPathByID(PathId::PluginPresets, 0) + module.PresetFolder();
+  ASSERT_TRUE(ForceDirectories(folder));
+  Open(*other, {other->State()}).SavePreset(folder + u"B.ovs");
+  for (const auto* own : {u"C.ovs", u"A.ovs"}) module.SavePreset(folder + own);
+  module.StepPreset(1);
+  EXPECT_EQ(module.PresetForProject().second, u"C");
+  EXPECT_THAT(owner_.Hints, testing::IsEmpty());
+  EXPECT_FALSE(module.LoadPreset(folder + u"B.ovs"));
+  EXPECT_THAT(owner_.Hints, testing::ElementsAre(u"^eThis preset is for another plugin."));
+  id = 0;
+  EXPECT_TRUE(module.LoadPreset(folder + u"B.ovs")) << "the plug-in has no identifier";
+  graph_.Map.PathManager = nullptr;
+}
+
 /// Some plug-ins list their programs only some time after they were loaded.
 TEST_F(WrappedVst3, KeepsTheChosenProgramWhileThePluginDoesNotListIt) {
   plugin_->UpdateState();
