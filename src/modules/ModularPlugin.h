@@ -393,6 +393,7 @@ class TModularPlugin final : public TModularModule {
   std::vector<TSharedBytes> refusedStates_;  // states that the plug-in refused when it was loaded
   TSharedBytes stateAfterRefusal_;           // the plug-in's state after a refusal; nullptr if it refused none
   TSharedBytes keptState_;                   // the last state that was loaded from a preset or saved as one
+  String keptFile_;                          // the file of that preset
   Relaxed<bool> quiet_ = false;              // failures are not reported to the user
   bool restoringState_ = false;
   bool flagsChangedWhileRestoring_ = false;

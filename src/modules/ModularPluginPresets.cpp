@@ -256,6 +256,7 @@ bool TModularPlugin::ApplyPresetState(std::vector<std::byte> bytes) {
 bool TModularPlugin::ConfirmReplace() {
   if (!plugin_ || plugin_->IsWrapper()) return true;
   UpdatePluginState();
+  if (!FileExistsNotDir(keptFile_)) keptState_ = ShareBytes({});  // deleted, or only written for a drag
   const auto isIn = [&](std::span<const std::byte> kept) { return !Callback.IsNewWork(*plugin_->State(), kept); };
   const PresetFile* const file = FindPresetFile(GetCurrentPreset());  // not in keptState_ if the project named it
   OvpLoad::TPluginPresetInfo preset;
@@ -300,6 +301,7 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
     }
   } else {
     taken = ApplyPresetState(std::move(preset.State));
+    if (taken) keptFile_ = fileName;
   }
   if (taken) ChoosePreset(FindPreset(fileName));
   if (std::exchange(flagsChangedWhileRestoring_, false)) Callback.ThreadingChanged();
@@ -326,6 +328,7 @@ void TModularPlugin::SavePreset(StringView fileName) {
                            .IsGenerator = !plugin_->IsEffect};
   ReplaceFile(fileName, [&](TFileStream& file) { WriteSinglePluginStateFile(file, StateFileFormat, info); });
   keptState_ = plugin_->State();
+  keptFile_ = fileName;
   if (const int index = FindPreset(fileName); index >= 0) ChoosePreset(index);
 }
 

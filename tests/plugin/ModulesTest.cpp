@@ -642,11 +642,16 @@ TEST_F(ModulesTest, AsksBeforeAPresetReplacesAnUnsavedGraph) {
   EXPECT_EQ(choose(), 1u);
   EXPECT_EQ(questions, 2);
   build();
+  inner->SavePreset(folder.File(u"Dragged.ovs"));
+  std::filesystem::remove(folder.Path() / "Dragged.ovs");
+  EXPECT_EQ(choose(), 1u);
+  EXPECT_EQ(questions, 3) << "the only copy was deleted";
+  build();
   Load(Save());
   inner = dynamic_cast<TModularPlugin*>(Plug.Map->Modules()[0].get());
   answer = MessageStyle::NoButton;
   EXPECT_EQ(choose(), 2u) << "only the project contains the second module";
-  EXPECT_EQ(questions, 3);
+  EXPECT_EQ(questions, 4);
 }
 
 /// The editor may have to report immediately that a plug-in is missing, and then shows the name.
