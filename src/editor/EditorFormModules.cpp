@@ -132,7 +132,13 @@ void TSynthEditorForm::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu*
   dialog->FileName = main_->GetPathManager().GetPath(PathId::PluginPresets, module.PresetFolder(), 0,
                                                      PathFlag::CreateFolder | PathFlag::CreateFolderOfSubPath) +
                      u"untitled" + String(otherTypes.empty() ? StateFileExtension : u"");
-  if (dialog->Execute() && Scene->FindBox(&module)) module.SavePreset(dialog->Files.front());
+  if (!dialog->Execute() || !Scene->FindBox(&module)) return;
+  try {
+    module.SavePreset(dialog->Files.front());
+  } catch (...) {
+    module.Callback.MessageBox(TranslateText(u"Error|The preset was not saved.") + u" " + CurrentExceptionMessage(),
+                               MessageStyle::Warning);
+  }
 }
 
 /// Creates the preset file that is being dragged. It does not exist before the drop.

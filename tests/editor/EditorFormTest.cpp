@@ -533,6 +533,12 @@ TEST_F(EditorForm, SavesPresetFilesAndLoadsThemWhenDropped) {
   EXPECT_FALSE(plugin->LoadDroppedPreset(state)) << "dropped on the plug-in's window";
   EXPECT_EQ(owner_.Messages.size(), 1u);
   EXPECT_EQ(plugin->GetParamValue(0), 0.25f);
+
+  const TBridgeList unwritable(NewBridgeArray(1, true));
+  unwritable->Items()[0] = NewBridgeString(folder_.File(u"Bass/Lead"));
+  Cocoa.QNPreparePanel(unwritable.get(), 0);
+  form_->SaveModulePreset(*gain, nullptr);
+  EXPECT_EQ(owner_.Messages.size(), 2u);
   main_->Graph.Map.RemoveModule(gain);
   main_->Graph.Map.RemoveModule(plugin);
 }
