@@ -125,6 +125,7 @@ void TWinControl::SetParentWindow(BridgeHandle value) {
     parentWindowHost_->SetBounds(0, 0, Width(), Height());
   }
   parentWindowHost_->SetParentWindow(value);
+  FitParentWindowHost(BoundsRect());
   parentWindowHost_->Show();
   SetParent(parentWindowHost_);
 }

@@ -268,6 +268,8 @@ TEST_F(SelfDrawn, PanelsCanMoveBetweenViewsOfTheHost) {
   ObjectSetPropRect(panel->Handle(), ViewProp::Frame, {0, 0, 150, 120});  // the host resizes it
   const TCustomForm& around = *Screen->CustomForms()[0];
   EXPECT_EQ((TPoint{around.Width(), around.Height()}), (TPoint{150, 120})) << "the whole panel is visible";
+  panel->SetParentWindow(root);
+  EXPECT_EQ((TPoint{around.Width(), around.Height()}), (TPoint{150, 120})) << "also in another window";
 
   TForm* form = ShowForm({0, 0, 100, 100});
   panel->SetParentWindow(form->Handle());
