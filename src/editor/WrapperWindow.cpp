@@ -41,9 +41,11 @@ class TWrapperWindow final : public TPluginWindow {
     const TRect bounds = form_->NormalBounds();
     return {bounds.Left, bounds.Top};
   }
-  /// Moves the bounds onto a screen. The screen on which the window was before may no longer exist.
+  /// Moves the bounds onto a screen. The screen on which the window was before may no longer exist. If a window with
+  /// the same title is already there, this one belongs to a copy of the plug-in and is shifted.
   void SetBounds(const Bounds& b) override {
-    form_->SetBoundsRect(Screen->FitIntoWorkArea({b.Left, b.Top, b.Right, b.Bottom}));
+    const TRect bounds = Screen->FitIntoWorkArea({b.Left, b.Top, b.Right, b.Bottom});
+    form_->SetBoundsRect(HidesWindow(bounds, true) ? StepAside(bounds) : bounds);
   }
   void PlaceNextTo(TViewHandle anchor) override;
 
@@ -63,8 +65,37 @@ class TWrapperWindow final : public TPluginWindow {
   }
 
  private:
+  bool HidesWindow(const TRect& bounds, bool sameTitle) const;
+  TRect StepAside(TRect bounds) const;
+
   TWrapperPluginForm* const form_ = New<TWrapperPluginForm>(nullptr);  // deletes itself after Release
 };
+
+/// Returns whether the window would hide another plug-in window at this place. `sameTitle`: considers only windows with
+/// the same title.
+bool TWrapperWindow::HidesWindow(const TRect& bounds, bool sameTitle) const {
+  return std::ranges::any_of(Screen->CustomForms(), [&](TCustomForm* form) {
+    auto* const other = dynamic_cast<TWrapperPluginForm*>(form);
+    if (!other || other == form_ || !other->Visible()) return false;
+    const TRect covered = other->NormalBounds();
+    return covered.Left == bounds.Left && covered.Top == bounds.Top &&
+           (!sameTitle || other->Caption() == form_->Caption());
+  });
+}
+
+/// Shifts the window, within the screen, until it hides no other plug-in window completely.
+TRect TWrapperWindow::StepAside(TRect bounds) const {
+  const TRect area = Screen->MonitorFromRect(bounds)->WorkAreaRect();
+  const int step = form_->NewCaption->Height();
+  const int right = bounds.Right + step <= area.Right ? step : -step;
+  const int down = bounds.Bottom + step <= area.Bottom ? step : -step;
+  while (HidesWindow(bounds, false)) {
+    const TRect next = Screen->FitIntoWorkArea(bounds.Moved(right, down));
+    if (next == bounds) break;
+    bounds = next;
+  }
+  return bounds;
+}
 
 /// Places the window beside the one that contains the view, on a side where the screen has room, otherwise over its
 /// middle. A window that would hide another plug-in window completely is shifted.
@@ -84,17 +115,8 @@ void TWrapperWindow::PlaceNextTo(TViewHandle anchor) {
   };
   const auto side = std::ranges::find_if(sides, hasRoom);
   const TPoint middle{(around.Left + around.Right - width) / 2, (around.Top + around.Bottom - height) / 2};
-  const TRect inside = Screen->FitIntoWorkArea({middle.X, middle.Y, middle.X + width, middle.Y + height});
-  TPoint at = side != std::end(sides) ? *side : TPoint{inside.Left, inside.Top};
-  const auto isTaken = [&] {
-    return std::ranges::any_of(Screen->CustomForms(), [&](TCustomForm* other) {
-      return other != form_ && other->Visible() && dynamic_cast<TWrapperPluginForm*>(other) && other->Left() == at.X &&
-             other->Top() == at.Y;
-    });
-  };
-  const int step = form_->NewCaption->Height();
-  while (isTaken() && at.Y + step < area.Bottom) at = {at.X + step, at.Y + step};
-  form_->SetBounds(at.X, at.Y, width, height);
+  const TPoint at = side != std::end(sides) ? *side : middle;
+  form_->SetBoundsRect(StepAside(Screen->FitIntoWorkArea({at.X, at.Y, at.X + width, at.Y + height})));
 }
 
 }  // namespace

@@ -76,6 +76,32 @@ TEST_F(PluginWindow, MovesOntoTheScreenWhenItGrows) {
   EXPECT_EQ(form.Top(), place.Y);
 }
 
+TEST_F(PluginWindow, DoesNotHideTheWindowOfACopiedPlugin) {
+  TWrapperPluginForm& original = Open();
+  original.SetBounds(100, 150, original.Width(), original.Height());
+  const int step = original.NewCaption->Height();
+  TPluginWindow::Bounds place = window_->GetBounds();
+  FakeModule modules[4];
+  std::vector<std::unique_ptr<TPluginWindow>> windows;
+  const auto show = [&](StringView caption) {
+    FakeModule& module = modules[windows.size()];
+    TPluginWindow& window = *windows.emplace_back(CreateWrapperWindow());
+    window.Attach(module.Editor, module);
+    window.SetCaption(caption);
+    window.SetBounds(place);
+    window.Show();
+    return window.GetPosition().first - place.Left;
+  };
+  EXPECT_EQ(show(u"Reverb"), 0) << "the user has put it there";
+  EXPECT_EQ(show(u"Delay"), step);
+  EXPECT_EQ(show(u"Delay"), 2 * step);
+  const TRect area = Screen->WorkAreaRect();
+  original.SetBounds(area.Right - original.Width(), area.Bottom - original.Height(), original.Width(),
+                     original.Height());
+  place = window_->GetBounds();
+  EXPECT_EQ(show(u"Delay"), -step) << "in the corner of the screen";
+}
+
 TEST_F(PluginWindow, ClosesTheEditorWhileRolledUp) {
   TWrapperPluginForm& form = Open();
   const TPoint size = SizeOf(form);
