@@ -101,6 +101,7 @@ class TPanZoomScene : public TScene {
   void DragZoomRect();
   void PaintZoomRect(TDIB& image);
   void ApplyPendingView();
+  bool ShowsAll(const TRectF& view) const;
   void AnimationStep();
   static void Animate(void* self) { static_cast<TPanZoomScene*>(self)->AnimationStep(); }
 
@@ -116,6 +117,7 @@ class TPanZoomScene : public TScene {
   bool hoverOutdated_ = false;                         // the view has changed since the highlight was updated
   std::optional<std::vector<std::byte>> pendingView_;  // set until the scene has applied it in its final size
   TPoint pendingViewSize_;                             // size of the scene when the view was last applied
+  int pendingViewTicks_ = 0;                           // ticks since the size last changed
 };
 
 }  // namespace meshlo

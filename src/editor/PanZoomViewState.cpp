@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 
 #include "editor/PanZoomScene.h"
@@ -31,7 +32,7 @@ void TPanZoomScene::ResetMinimap() {
 }
 
 std::vector<std::byte> TPanZoomScene::GetViewState() {
-  if (pendingView_) return *pendingView_;
+  if (pendingView_ && pendingViewTicks_ == 0) return *pendingView_;
   const float scale = DispMetrics().Scale;
   const auto unscaled = [scale](int length) { return RoundToInt(static_cast<float>(length) / scale); };
   StoredView view;
@@ -58,13 +59,29 @@ void TPanZoomScene::SetViewState(std::span<const std::byte> state) {
   animating_ = false;
   pendingView_.emplace(state.begin(), state.end()).resize(ViewStateSize);
   pendingViewSize_ = {};
+  pendingViewTicks_ = 0;
   ResetMinimap();
 }
 
-/// Applies the view that was set last. This is repeated until the size of the scene no longer changes, because the host
-/// gives a new editor its size only after it has shown it.
+/// Returns whether a view with the current zoom contains all items.
+bool TPanZoomScene::ShowsAll(const TRectF& view) const {
+  return view.Left < 1 && view.Top < 1 && std::ranges::all_of(Items(), [&](const auto& item) {
+           const TPointF at = item->Position();
+           const TRectF& extent = item->Extent();
+           return at.X + (extent.Right - at.X) / ZoomX() < view.Right + 1 &&
+                  at.Y + (extent.Bottom - at.Y) / ZoomY() < view.Bottom + 1;
+         });
+}
+
+/// Applies the view that was set last, and again whenever the size of the scene changes within the next ticks: the host
+/// gives a new editor its size only after it has shown it, and the window manager may then maximize the window.
 void TPanZoomScene::ApplyPendingView() {
+  constexpr int lastTick = 50;  // about a second
   if (!pendingView_ || !ViewActive() || UpdateLocked()) return;
+  const TPoint size{Width(), Height()};
+  pendingViewTicks_ = std::exchange(pendingViewSize_, size) == size ? pendingViewTicks_ + 1 : 0;
+  if (pendingViewTicks_ == lastTick) return pendingView_.reset();
+  if (pendingViewTicks_ > 1) return;
   StoredView view;
   std::memcpy(&view, pendingView_->data(), sizeof view);
   history_.Clear();
@@ -79,14 +96,18 @@ void TPanZoomScene::ApplyPendingView() {
     minimap_->Restore({left, top, left + scaled(view.MapWidth), top + scaled(view.MapHeight)}, size,
                       static_cast<TMinimapCorner>(view.MapCorner <= 4 ? view.MapCorner : 3), view.MapVisible != 0);
     history_.LoadState(view.History, metrics.Scale);
-    if (!IsFitAllOnTop()) RecordView();  // this window may have another size
+    if (IsFitAllOnTop()) {
+      if (history_.Count() > 0) ZoomToContent(false);
+    } else {
+      const bool showedAll = ShowsAll(history_.Peek());
+      RecordView();  // this window may have another size
+      if (showedAll && !ShowsAll(VisibleSceneRect())) BringContentIntoView();
+    }
   } else {
     SetZoom(1, 1);
     BringContentIntoView();
   }
   minimap_->UpdateLayout();
-  const TPoint size{Width(), Height()};
-  if (std::exchange(pendingViewSize_, size) == size) pendingView_.reset();
 }
 
 }  // namespace meshlo

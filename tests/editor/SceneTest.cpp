@@ -417,6 +417,38 @@ TEST_F(Scenes, ShowsAllContentInTheFinalSize) {
   EXPECT_EQ(scene_->ZoomX(), 3) << "the user's zoom is kept";
 }
 
+TEST_F(Scenes, ShowAllContentAgainInAWindowOfAnotherSize) {
+  second_->SetPosition(900, 100);
+  scene_->RefreshContent();
+  scene_->SetViewActive(true);
+  const auto resize = [&](int width) { scene_->SetBounds(0, 0, width, scene_->Height()); };
+  const auto reopen = [&](const std::vector<std::byte>& state, int width) {
+    resize(width);
+    scene_->SetViewState(state);
+    scene_->UpdateHint();
+    scene_->UpdateHint();
+  };
+  resize(1200);
+  scene_->SetZoom(1, 1);
+  const std::vector<std::byte> natural = scene_->GetViewState();
+  scene_->ToggleZoomAll(true);
+  const std::vector<std::byte> fitted = scene_->GetViewState();
+  const float zoom = scene_->ZoomX();
+  reopen(fitted, 600);
+  EXPECT_NEAR(second_->ControlRect().Right, 600 - scene_->EdgeMargin(), 1);
+  resize(1200);
+  scene_->UpdateHint();
+  EXPECT_EQ(scene_->ZoomX(), zoom) << "the window manager maximizes the window";
+  std::vector<std::byte> bare = fitted;
+  std::fill_n(bare.begin() + 52, 4, std::byte{0xFF});  // the number of stored views, minus 1
+  reopen(bare, 600);
+  EXPECT_EQ(scene_->ZoomX(), zoom) << "without a history, the zoom is kept";
+  reopen(natural, 600);
+  EXPECT_NEAR(second_->ControlRect().Right, 600 - scene_->EdgeMargin(), 1);
+  reopen(natural, 1800);
+  EXPECT_EQ(scene_->ZoomX(), 1);
+}
+
 TEST_F(Scenes, SeparatesItemsThatHaveGrown) {
   scene_->SetZoom(4, 4);
   scene_->ScrollToXY(60, 40);
