@@ -167,7 +167,7 @@ void TSynthEditorForm::UpdateDashboardSheet(TModularPlugin& module, DashboardAct
     sheet->SetBorderStyle(TQuickBorderStyle::bsNone);
     sheet->Tag = reinterpret_cast<std::int64_t>(&module);
     sheet->SetCaption(module.Caption);
-    sheet->SetSheetIndex(MainSelector->TabCount());
+    sheet->SetSheetIndex(MainSelector->Sheets().back()->SheetIndex() + 1);
     tabSizes_.emplace_back();
     sheet->SetSelector(MainSelector);
     return;
@@ -180,8 +180,6 @@ void TSynthEditorForm::UpdateDashboardSheet(TModularPlugin& module, DashboardAct
                   (std::ranges::find(MainSelector->Sheets(), sheet) - MainSelector->Sheets().begin()));
   sheet->SetSelector(nullptr);
   sheet->Sheet().Free();
-  for (int page = GraphPage + 1; page < MainSelector->TabCount(); ++page)
-    MainSelector->Sheets()[static_cast<std::size_t>(page)]->SetSheetIndex(page);
 }
 
 void TSynthEditorForm::SheetChanged() {

@@ -301,6 +301,9 @@ TEST_F(EditorForm, AddsAndRemovesPagesWithTheirModules) {
   form_->UpdateDashboardSheet(*modules[1], DashboardAction::Removed);
   EXPECT_EQ(form_->MainSelector->GetActiveIndex(), 0);
   EXPECT_TRUE(form_->MapContextPanel->Visible());
+  const auto added = AddDashboards(1);
+  form_->MainSelector->SetActiveIndex(2);
+  EXPECT_EQ(form_->ActiveDashboard(), added[0].get()) << "new pages come last";
 }
 
 TEST_F(EditorForm, RemembersTheSizeOfEachPage) {
