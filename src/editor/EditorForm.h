@@ -97,6 +97,7 @@ class TSynthEditorForm : public TWPControlForm {
   /// Called after the page changed or a state was loaded.
   void SheetChanged();
 
+  std::vector<std::uint64_t> OpeningEditors;  // IDs of modules whose windows will open, one after another
   void HidePluginWindows();
   /// `menu` is the menu out of which the user drags the preset. With nullptr, the user is asked for a file name.
   void SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* menu);

@@ -81,6 +81,7 @@ void TSynthEditorForm::CloseModuleEditor(TModularPlugin& module, bool keepWindow
 }
 
 void TSynthEditorForm::HidePluginWindows() {
+  OpeningEditors.clear();
   const auto& modules = main_->GetMap().Modules();
   for (std::size_t i = 0; i < modules.size(); ++i) {
     auto* const module = dynamic_cast<TModularPlugin*>(modules[i].get());

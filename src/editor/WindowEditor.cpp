@@ -99,16 +99,16 @@ void TWindowEditor::SetPendingEditors(std::span<TModularPlugin* const> modules) 
 /// Opens the editors a little later. The host may show the window of the graph only when the project has been loaded,
 /// and some window managers keep existing windows behind a new one.
 void TWindowEditor::OpenPendingEditors() {
-  openingEditors_ = std::exchange(pendingEditors_, {});
+  form_->OpeningEditors = std::exchange(pendingEditors_, {});
   MainQueue::Queue([this] { OpenNextEditor(); }, this);
 }
 
 /// Opens one editor at a time. Large editors take seconds, and the windows that are already open are painted in
 /// between.
 void TWindowEditor::OpenNextEditor() {
-  if (openingEditors_.empty()) return;
-  const std::uint64_t id = openingEditors_.front();
-  openingEditors_.erase(openingEditors_.begin());
+  if (form_->OpeningEditors.empty()) return;
+  const std::uint64_t id = form_->OpeningEditors.front();
+  form_->OpeningEditors.erase(form_->OpeningEditors.begin());
   MainQueue::Queue([this] { OpenNextEditor(); }, this);
   const std::scoped_lock lock(owner_.LinkLock());
   auto* const module = dynamic_cast<TModularPlugin*>(owner_.GetMap().FindModuleByID(id));
@@ -117,7 +117,7 @@ void TWindowEditor::OpenNextEditor() {
 
 bool TWindowEditor::IsModuleEditorOpen(TModularPlugin& module) {
   return module.IsControlPlugin() || module.FormCallback().IsOpen() ||
-         std::ranges::find(openingEditors_, module.ID) != openingEditors_.end();
+         std::ranges::find(form_->OpeningEditors, module.ID) != form_->OpeningEditors.end();
 }
 
 void TWindowEditor::SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t value) {

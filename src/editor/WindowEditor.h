@@ -59,7 +59,6 @@ class TWindowEditor final : public TGraphEditor {
   bool wasShown_ = false;
   const Owned<TSynthEditorForm> form_;
   std::vector<std::uint64_t> pendingEditors_;  // module IDs
-  std::vector<std::uint64_t> openingEditors_;  // module IDs, opened one after another
 };
 
 }  // namespace meshlo

@@ -16,6 +16,7 @@
 #include "runtime/Scope.h"
 #include "runtime/Streams.h"
 #include "settings/TranslationInstance.h"
+#include "support/FakeWindow.h"
 #include "support/GraphModules.h"
 #include "support/HomeFolder.h"
 #include "support/ModuleOwner.h"
@@ -304,6 +305,25 @@ TEST_F(EditorForm, AddsAndRemovesPagesWithTheirModules) {
   const auto added = AddDashboards(1);
   form_->MainSelector->SetActiveIndex(2);
   EXPECT_EQ(form_->ActiveDashboard(), added[0].get()) << "new pages come last";
+}
+
+TEST_F(EditorForm, OpensNoMoreWindowsAfterAllWereHidden) {
+  const During windows(CreatePluginWindow, [] { return std::unique_ptr<TPluginWindow>(new FakeWindow); });
+  std::vector<TModularPlugin*> modules;
+  for (int i = 0; i < 3; ++i)
+    modules.push_back(AddHostedModule(main_->Graph.Map, owner_, {.Info = TestPluginRecord("Gain")}));
+  const auto countOpen = [&] {
+    return std::ranges::count_if(modules, [](auto* module) { return module->FormCallback().IsOpen(); });
+  };
+  TWindowEditor editor(*main_);
+  editor.SetPendingEditors(modules);
+  editor.OpenPendingEditors();
+  MainQueue::RunQueued();
+  EXPECT_EQ(countOpen(), 1);
+  editor.Form().Run(TEditorCommand::HideAllPluginWindows);
+  Settle();
+  EXPECT_EQ(countOpen(), 0);
+  main_->Graph.Map.ClearModules();
 }
 
 TEST_F(EditorForm, RemembersTheSizeOfEachPage) {
