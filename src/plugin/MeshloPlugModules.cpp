@@ -63,12 +63,11 @@ void PlaceInParallel(TModulePlacement& placement) {
   if (sendsSound(b)) b = nullptr;
 }
 
-/// Connects `end` to all ports of the module that fit, and returns whether it made a connection. `level` is for
-/// connections into the module.
+/// Connects `end` to all ports of the module that fit, and returns whether it made a connection.
 bool ConnectAll(const TModularModule& module, TModularIO* end, TConnectionLevel level) {
   bool joined = false;
   for (TModularIO* port : module.ListIOs(!end->IsInput, end->IOType)) {
-    joined |= end->ConnectTo(port, port->IsInput ? level : TConnectionLevel()) != nullptr;
+    joined |= end->ConnectTo(port, level) != nullptr;
   }
   return joined;
 }
@@ -195,7 +194,8 @@ void TMeshloPlug::ConnectNewModule(TModularPlugin& module, TModulePlacement& pla
   bool inputsFree = true;
   bool outputsFree = true;
   for (TModularIO* end : {a, b}) {
-    if (end && ConnectAll(module, end, level)) (end->IsInput ? outputsFree : inputsFree) = false;
+    if (end && ConnectAll(module, end, end == a ? level : TConnectionLevel()))
+      (end->IsInput ? outputsFree : inputsFree) = false;
   }
 
   const std::vector<TModularIO*> audioInputs = module.ListIOs(true, PortType::Audio);

@@ -587,6 +587,11 @@ TEST_F(ModulesTest, InsertsOnlyPluginsThatSendNotesIntoConnectionsForNotes) {
       }
     }
   }
+  params.ConnectPortA = tone->ListIOs(false, PortType::Audio)[0];
+  params.ConnectPortA->ConnectTo(Plug.Map->ToNode->ActiveInputs[0], {.Muted = true});
+  params.ConnectPortB = from;
+  ASSERT_TRUE(Plug.AddModuleWithParams(params));
+  EXPECT_FALSE(from->Connections.back()->Muted) << "only the audio is muted";
   vst2Sends = vst3Sends = false;
   InitPluginScanner(Plug.PluginFolder, false);
 }
