@@ -376,6 +376,8 @@ TEST_F(CocoaDisplay, RecognizesKeysAtUnusualPlaces) {
     if (codes.empty()) PressKey(A);
     return !codes.empty();
   }));
+  PressKey(CapsLock);  // arrives after any further A
+  ASSERT_TRUE(RunUntil([&] { return codes.back() == 53; }));
   codes.clear();
   std::vector<int> expected;
   for (const Case& moved : cases) {
