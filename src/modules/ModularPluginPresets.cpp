@@ -5,6 +5,7 @@
 #include "hosting/StateFile.h"
 #include "hosting/WrapperState.h"
 #include "modules/ModularPlugin.h"
+#include "modules/OVPluginCallback.h"
 #include "platform/FileNames.h"
 #include "platform/Files.h"
 #include "platform/TextFormats.h"
@@ -256,7 +257,9 @@ bool TModularPlugin::ApplyPresetState(std::vector<std::byte> bytes) {
 bool TModularPlugin::ConfirmReplace() {
   if (!plugin_ || plugin_->IsWrapper()) return true;
   UpdatePluginState();
-  if (!FileExistsNotDir(keptFile_)) keptState_ = ShareBytes({});  // deleted, or only written for a drag
+  // A preset that was written for a drag is moved to the trash, but the next drag may use its name again.
+  const bool isTemporary = ExtractFilePath(keptFile_) == nativeCallback_->GetHostPath(HostFolder::Data, 0);
+  if (isTemporary || !FileExistsNotDir(keptFile_)) keptState_ = ShareBytes({});
   const auto isIn = [&](std::span<const std::byte> kept) { return !Callback.IsNewWork(*plugin_->State(), kept); };
   const PresetFile* const file = FindPresetFile(GetCurrentPreset());  // not in keptState_ if the project named it
   OvpLoad::TPluginPresetInfo preset;

@@ -652,11 +652,17 @@ TEST_F(ModulesTest, AsksBeforeAPresetReplacesAnUnsavedGraph) {
   EXPECT_EQ(choose(), 1u);
   EXPECT_EQ(questions, 3) << "the only copy was deleted";
   build();
+  Host.DataFolder = ToUtf8(folder.File(u"drags/"));
+  std::filesystem::create_directory(Host.DataFolder);
+  inner->SavePreset(folder.File(u"drags/Meshlo.ovs"));
+  EXPECT_EQ(choose(), 1u);
+  EXPECT_EQ(questions, 4) << "the next drag has written a file with the same name";
+  build();
   Load(Save());
   inner = dynamic_cast<TModularPlugin*>(Plug.Map->Modules()[0].get());
   answer = MessageStyle::NoButton;
   EXPECT_EQ(choose(), 2u) << "only the project contains the second module";
-  EXPECT_EQ(questions, 4);
+  EXPECT_EQ(questions, 5);
 }
 
 /// The editor may have to report immediately that a plug-in is missing, and then shows the name.
