@@ -60,6 +60,9 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       if (newRate) LearnLatency();
       return 0;
     }
+    case PlugMessage::SkippedFrames:
+      AdvancePosition(number);
+      return 0;
     case PlugMessage::ParamInfo:
       return ParamInfoFlag::Float;
     default:

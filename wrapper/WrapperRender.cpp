@@ -131,6 +131,7 @@ void TVanticWrapper::WriteOutputs(float* destination, std::int32_t offset, std::
 void TVanticWrapper::Render(const float* source, float* destination, std::int32_t frames) {
   if (!hosted_) {
     std::fill_n(destination, 2 * frames, 0.f);
+    AdvancePosition(frames);
     return;
   }
   if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
@@ -162,7 +163,8 @@ void TVanticWrapper::AdvancePosition(std::int32_t frames) {
   position_.Quarters = position_.Quarters + quarters;
 }
 
-/// Returns milliseconds. Must be called without the render lock, because the host may wait for its audio thread.
+/// Returns milliseconds. Between blocks, the caller must not hold the render lock, because the host may wait for its
+/// audio thread.
 double TVanticWrapper::GetHostSongTime() {
   THostTime time{};
   Request(HostRequest::HostTime, 1, reinterpret_cast<std::int64_t>(&time));

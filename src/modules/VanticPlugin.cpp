@@ -213,6 +213,11 @@ bool TVanticPlugin::Process(float* const* inputs, float* const* outputs, int fra
     jumps = lastSound != Sound::Unknown && (lastSound != sound || resumed_);
     if (resumed_) resumed_ = false;
     const BlockBuffers buffers(*this, inputs, outputs);
+    if (isWrapper_ && playing_ && lastSound == Sound::Unknown) {
+      // The song has continued since the plug-in was loaded. Between blocks, the host could still report the position
+      // of the last one.
+      Call([&] { plug_->HandleMessage(PlugMessage::SongPosition, 0, 0); });
+    }
     const float* source = Inputs.Count() > 0 ? inputs[0] : nullptr;
     float* destination = Outputs.Count() > 0 ? outputs[0] : nullptr;
     if (sound == Sound::Input) {
@@ -222,6 +227,8 @@ bool TVanticPlugin::Process(float* const* inputs, float* const* outputs, int fra
       Call([&] {
         generates ? plug_->RenderGenerator(destination, frames) : plug_->RenderEffect(source, destination, frames);
       });
+    } else if (isWrapper_) {
+      Call([&] { plug_->HandleMessage(PlugMessage::SkippedFrames, 0, frames); });
     }
   }
   FlushVoices();

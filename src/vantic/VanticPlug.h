@@ -210,6 +210,7 @@ enum : std::int64_t {
   FollowsMidi = 1006,     // index: parameter; returns whether it only follows a MIDI controller
   SendsNotes = 1007,      // returns whether the hosted plug-in can send notes
   ComparePlugin = 1008,   // value: TWrapperContents* of a state; returns how its plug-in differs, see PluginDifference
+  SkippedFrames = 1009,   // value: length of a block in which the plug-in is suspended; sent during that block
 };
 }  // namespace PlugMessage
 

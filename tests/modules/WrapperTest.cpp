@@ -41,20 +41,23 @@ TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
 TEST_F(Wrapper, ReportsTheSongPosition) {
   const auto plugin = Host(0);
   plugin->SetActive(true);
-  module_.Real.Position = 44100;
   plugin->SetPlaying(true);
+  module_.Real.Position = 44100;  // the song continues until the first block
   std::vector<float> buffer(2 * 441);
   float* inputs[] = {buffer.data()};
   float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
   plugin->Process(inputs, outputs, 441);
   plugin->SetTempo(60);
+  plugin->SuspendProcessing();  // as while a preset is loaded
+  plugin->Process(inputs, outputs, 441);
+  plugin->ResumeProcessing();
   plugin->Process(inputs, outputs, 441);
   vst2::VstTimeInfo time{};
   const auto ask = [&] {
     probe_->Host(probe_->Effect, vst2::audioMasterGetTime, 0, vst2::kVstPpqPosValid | vst2::kVstTempoValid, &time, 0);
     return time.ppqPos;
   };
-  EXPECT_NEAR(ask(), 2.03, 1e-9);
+  EXPECT_NEAR(ask(), 2.04, 1e-9);
   EXPECT_EQ(time.tempo, 60);
   EXPECT_TRUE(time.flags & vst2::kVstTransportPlaying);
   module_.Real.Position = 22050;
