@@ -115,6 +115,7 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
     const ProcessingPause pause(*plugin);
     {
       const RenderLock lock(Host);
+      if (plugin->Tempo != settings_.Tempo) plugin->SetTempo(settings_.Tempo);  // it has changed during the load
       hosted_ = std::move(plugin);
       failure_ = nullptr;
       hasFailure_ = false;

@@ -127,6 +127,8 @@ void TMeshloPlug::AddModuleToMap(TModularPlugin& module) {
       // The graph locks itself only for the change, so that blocks can run while the editor loads the module's image.
       const std::scoped_lock links(linkLock_);
       Map->AddModule(std::move(owned));
+      const std::scoped_lock blocks(Map->Lock());
+      module.SetTempo(tempo_);  // the audio thread may have changed it before the module was in the graph
     }
     if (!loading_) {
       if (!placement.HadState) LoadDefaultPreset(module);
@@ -147,6 +149,7 @@ void TMeshloPlug::ApplyHostSettings(TModularPlugin& module) {
   module.SetSampleRate(Renderer.SampleRate);
   module.SetSampleRenderer(&Renderer);
   module.SetPlaying(playing_);
+  module.SetTempo(tempo_);
   module.SetTimeSignature(signature_.StepsPerBar, signature_.StepsPerBeat, signature_.TicksPerQuarter);
   module.SetIOLatency(inputLatency_, outputLatency_);
   module.NativeDispatch(PlugMessage::TickRate, 0, tickRate_);

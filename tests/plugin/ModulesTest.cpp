@@ -12,6 +12,7 @@
 #include "plugindb/PluginScanner.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
 #include "plugins/Vst3Probe/Vst3Probe.h"
+#include "runtime/Scope.h"
 #include "settings/MakerPlugins.h"
 #include "support/AllocationCounter.h"
 #include "support/ChunkTree.h"
@@ -897,6 +898,24 @@ TEST_F(ModulesTest, PassesTempoChangesToPlugins) {
   ASSERT_TRUE(module);
   Plug.HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(90.0f), 0);
   EXPECT_EQ(module->ChannelSample.ProjectTempo, 90);
+
+  UseBuiltWrapper();
+  const std::string path = TestPluginsDir() + "/Vst2Probe.so";
+  Vst2Probe& probe = *Entry<GetVst2Probe>(LoadLibrary(ToUtf16(path)), "GetProbe")();
+  float tempo = 90;
+  probe.OnLoad = [&] { Plug.HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(++tempo), 0); };
+  const AtExit forget([&] { probe.OnLoad = nullptr; });
+  const auto tempoOfProbe = [&] {
+    vst2::VstTimeInfo time{};
+    probe.Host(probe.Effect, vst2::audioMasterGetTime, 0, vst2::kVstTempoValid, &time, 0);
+    return time.tempo;
+  };
+  TModularPlugin* const wrapped = AddFile("Probe", path, PluginKind::Vst2Effect);
+  ASSERT_TRUE(wrapped);
+  EXPECT_EQ(tempoOfProbe(), tempo);
+  TWrapRequest request{PluginKind::Vst2Effect, "Probe", path.c_str(), nullptr};
+  EXPECT_EQ(wrapped->NativeDispatch(PlugMessage::CreateModule, 0, AddressOf(&request)), 0);
+  EXPECT_EQ(tempoOfProbe(), tempo) << "also if a preset replaces the plug-in in its module";
 }
 
 TEST_F(ModulesTest, PassesThePitchOfTheChannelToNewPlugins) {

@@ -43,8 +43,8 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
   switch (opcode) {
     case effClose:
       if (probe.StaysAfterClose) return 0;
+      if (probe.Effect == effect) probe.Effect = nullptr;
       delete &plugin;
-      probe.Effect = nullptr;
       return 0;
     case effSetProgram:
       if (value >= 0 && value < effect->numPrograms) plugin.Program = static_cast<int>(value);
@@ -152,6 +152,7 @@ EXPORT Vst2Probe* GetProbe() { return &probe; }
 EXPORT AEffect* VSTPluginMain(HostCallback host) {
   probe.HostVersionFromEntry = host(nullptr, audioMasterVersion, 0, 0, nullptr, 0);
   probe.IdFromEntry = host(nullptr, audioMasterCurrentId, 0, 0, nullptr, 0);
+  if (probe.OnLoad) probe.OnLoad();
   auto* plugin = new Plugin;
   AEffect& effect = plugin->Effect;
   plugin->Values[0][0] = probe.FirstValue;
