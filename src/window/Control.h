@@ -314,6 +314,17 @@ class TControl : public TComponent {
   void UpdateBoundsFromView();
   /// Stores the caption without sending CM_TEXTCHANGED.
   void StoreCaption(String value) { text_ = std::move(value); }
+  /// Sets a property, which the control then no longer inherits from its parent, and sends the message. Does nothing if
+  /// the value is unchanged.
+  template <class T>
+  void SetOwnValue(T& property, T value, bool& inherited, std::uint32_t message) {
+    if (property == value) return;
+    property = value;
+    inherited = false;
+    Perform(message);
+  }
+  /// Sets whether the control inherits a property. If this changes, the message tells the control to take the value.
+  void SetInherited(bool& inherited, bool value, std::uint32_t message);
 
  private:
   struct MouseDelivery;

@@ -50,18 +50,14 @@ void TControl::SetEnabled(bool value) {
   Perform(CM_ENABLEDCHANGED);
 }
 
-void TControl::SetColor(TColor value) {
-  if (color_ == value) return;
-  color_ = value;
-  parentColor_ = false;
-  Perform(CM_COLORCHANGED);
+void TControl::SetInherited(bool& inherited, bool value, std::uint32_t message) {
+  if (inherited == value) return;
+  inherited = value;
+  if (parent_ && !IsReading()) Perform(message);
 }
 
-void TControl::SetParentColor(bool value) {
-  if (parentColor_ == value) return;
-  parentColor_ = value;
-  if (parent_ && !IsReading()) Perform(CM_PARENTCOLORCHANGED);
-}
+void TControl::SetColor(TColor value) { SetOwnValue(color_, value, parentColor_, CM_COLORCHANGED); }
+void TControl::SetParentColor(bool value) { SetInherited(parentColor_, value, CM_PARENTCOLORCHANGED); }
 
 void TControl::SetFont(TFont* value) { font_->Assign(value); }
 
@@ -119,18 +115,8 @@ String TControl::GetToolTip() {
   return showsShortCut ? text + u" (" + ShortCutToText(action_->ShortCut()) + u")" : text;
 }
 
-void TControl::SetShowHint(bool value) {
-  if (showHint_ == value) return;
-  showHint_ = value;
-  parentShowHint_ = false;
-  Perform(CM_SHOWHINTCHANGED);
-}
-
-void TControl::SetParentShowHint(bool value) {
-  if (parentShowHint_ == value) return;
-  parentShowHint_ = value;
-  if (parent_ && !IsReading()) Perform(CM_PARENTSHOWHINTCHANGED);
-}
+void TControl::SetShowHint(bool value) { SetOwnValue(showHint_, value, parentShowHint_, CM_SHOWHINTCHANGED); }
+void TControl::SetParentShowHint(bool value) { SetInherited(parentShowHint_, value, CM_PARENTSHOWHINTCHANGED); }
 
 void TControl::SetCursor(TCursor value) {
   if (cursor_ == value) return;
@@ -138,18 +124,8 @@ void TControl::SetCursor(TCursor value) {
   Perform(CM_CURSORCHANGED);
 }
 
-void TControl::SetBiDiMode(TBiDiMode value) {
-  if (biDiMode_ == value) return;
-  biDiMode_ = value;
-  parentBiDiMode_ = false;
-  Perform(CM_BIDIMODECHANGED);
-}
-
-void TControl::SetParentBiDiMode(bool value) {
-  if (parentBiDiMode_ == value) return;
-  parentBiDiMode_ = value;
-  if (parent_ && !IsReading()) Perform(CM_PARENTBIDIMODECHANGED);
-}
+void TControl::SetBiDiMode(TBiDiMode value) { SetOwnValue(biDiMode_, value, parentBiDiMode_, CM_BIDIMODECHANGED); }
+void TControl::SetParentBiDiMode(bool value) { SetInherited(parentBiDiMode_, value, CM_PARENTBIDIMODECHANGED); }
 
 void TControl::SetAction(TCustomAction* value) {
   if (action_) {

@@ -322,30 +322,15 @@ void TWinControl::SetZOrder(bool topMost) {
     SetZOrderPosition(topMost ? Parent()->ControlCount() - 1 : static_cast<int>(Parent()->controls_.size()));
 }
 
-void TWinControl::SetCtl3D(bool value) {
-  if (ctl3D_ == value) return;
-  ctl3D_ = value;
-  parentCtl3D_ = false;
-  Perform(CM_CTL3DCHANGED);
-}
-
-void TWinControl::SetParentCtl3D(bool value) {
-  if (parentCtl3D_ == value) return;
-  parentCtl3D_ = value;
-  if (Parent() && !IsReading()) Perform(CM_PARENTCTL3DCHANGED);
-}
+void TWinControl::SetCtl3D(bool value) { SetOwnValue(ctl3D_, value, parentCtl3D_, CM_CTL3DCHANGED); }
+void TWinControl::SetParentCtl3D(bool value) { SetInherited(parentCtl3D_, value, CM_PARENTCTL3DCHANGED); }
 
 void TWinControl::SetDoubleBuffered(bool value) {
-  if (doubleBuffered_ == value) return;
-  doubleBuffered_ = value;
-  parentDoubleBuffered_ = false;
-  Perform(CM_DOUBLEBUFFEREDCHANGED);
+  SetOwnValue(doubleBuffered_, value, parentDoubleBuffered_, CM_DOUBLEBUFFEREDCHANGED);
 }
 
 void TWinControl::SetParentDoubleBuffered(bool value) {
-  if (parentDoubleBuffered_ == value) return;
-  parentDoubleBuffered_ = value;
-  if (Parent() && !IsReading()) Perform(CM_PARENTDOUBLEBUFFEREDCHANGED);
+  SetInherited(parentDoubleBuffered_, value, CM_PARENTDOUBLEBUFFEREDCHANGED);
 }
 
 void TWinControl::SetParentBackground(bool value) {
