@@ -18,7 +18,6 @@ void TOVBaseVectorForm::SetTitleButtonLook(TQuickBtn& button) {
   button.Margins.SetBounds(0, 1, 0, 1);
   button.SetCursor(crHandPoint);
   button.SetParentColor(false);
-  button.SetParentFont(false);
   button.SetOptions(tbTransparent);
   button.Spacing = 1;
   button.SetStyle(FS_SoberOutlineTransparent);
@@ -26,8 +25,7 @@ void TOVBaseVectorForm::SetTitleButtonLook(TQuickBtn& button) {
   button.FXWhen = FX_OnOver;
   button.Corners.fill(BC_Bean);
   button.SetHotMargins(true);
-  button.QuickFont()->SetName("P_CVGlyphs");
-  button.QuickFont()->SetColor(CaptionText);
+  button.UseFont("P_CVGlyphs", CaptionText);
 }
 
 void TOVBaseVectorForm::Form(FormReader& f) {
@@ -47,9 +45,7 @@ void TOVBaseVectorForm::Form(FormReader& f) {
     caption.SetTextColors(CaptionText, FaintText);
     caption.SetTextLeft(4);
     caption.TextRightGap = 18;
-    caption.SetParentFont(false);
-    caption.QuickFont()->SetName("P_LargeTitleBar");
-    caption.QuickFont()->SetColor(CaptionText);
+    caption.UseFont("P_LargeTitleBar", CaptionText);
 
     const auto add = [&](StringView name, StringView icon, TSysCommand command, int left, StringView hint) {
       return &f.Add<TSysBtn>(name, [&](TSysBtn& button) {

@@ -56,9 +56,7 @@ void TNameEditForm::Form(FormReader& f) {
     edit.SetAlign(alClient);
     edit.AlignWithMargins = true;
     edit.Margins.SetBounds(2, 2, 2, 22);
-    edit.SetParentFont(false);
-    edit.QuickFont()->SetName("P_Large");
-    edit.QuickFont()->SetColor(Text);
+    edit.UseFont("P_Large", Text);
     edit.QuickFont()->SetHeight(19);
     edit.SetOptions(qmSingleLine | qmNoUnfocus);
     edit.SetAlpha(0);
@@ -87,14 +85,12 @@ void TNameEditForm::Form(FormReader& f) {
     const auto add = [&](StringView name, int left) {
       return &f.Add<TQuickBtn>(name, [&](TQuickBtn& button) {
         button.SetBounds(left, 3, 19, 17);
-        button.SetParentFont(false);
         button.SetParentColor(false);
         button.SetColor(color);
         button.SetStyle(FS_SoberOutline);
         button.SetOptions(tbDirectClick | tbShowPressed | tbBorder | tbTransparent);
         button.BorderStyleEx = bsxSingle | bsxBlackFill;
-        button.QuickFont()->SetName("P_SmallBold");
-        button.QuickFont()->SetColor(color);
+        button.UseFont("P_SmallBold", color);
         button.OnClick = On<&TNameEditForm::UnitClicked>(form);
       });
     };

@@ -92,9 +92,7 @@ class TPaletteEditorForm::TDefinition {
         label.SetBounds(left - room - 2, top, room, 24);
         label.SetAlignment(taRightJustify);
         label.SetOptions(loVCenter | loEndEllipsis | loTransparent | loNoClicks | loNoMoveUp);
-        label.SetParentFont(false);
-        label.QuickFont()->SetName("P_NormalBold");
-        label.QuickFont()->SetColor(LabelColor);
+        label.UseFont("P_NormalBold", LabelColor);
         label.SetCaption(selector.Name);
         if (i == 0) form_->HueLabel = &label;
       });
@@ -114,9 +112,7 @@ class TPaletteEditorForm::TDefinition {
             wheel.SetHotSides(0, 2);
             wheel.SetParentColor(false);
             wheel.SetColor(0x433C72);
-            wheel.SetParentFont(false);
-            wheel.QuickFont()->SetName("P_DigitWheel");
-            wheel.QuickFont()->SetColor(0xB0DBEC);
+            wheel.UseFont("P_DigitWheel", 0xB0DBEC);
             wheel.OnChange = On<&TPaletteEditorForm::SelectorChanged>(form_);
             wheel.OnMouseDown = On<&TPaletteEditorForm::SelectorPressed>(form_);
           });
@@ -193,9 +189,7 @@ class TPaletteEditorForm::TDefinition {
       button.SetStyle(FS_Sober);
       button.SetOptions(tbShowPressed | tbBorder | tbTransparent);
       button.BorderStyleEx = bsxSingle | bsxOpaque;
-      button.SetParentFont(false);
-      button.QuickFont()->SetName("P_Normal");
-      button.QuickFont()->SetColor(LabelColor);
+      button.UseFont("P_Normal", LabelColor);
     });
   }
 

@@ -23,12 +23,6 @@ constexpr TPortTypeBox PortTypeBoxLines[] = {
     {PortType::Event, u"chkIOShowEvents", u"Events", u"|Show event connections", 186, 61},
 };
 
-void UseFont(TCustomQuickBtn& button, const char* name, TColor color) {
-  button.SetParentFont(false);
-  button.QuickFont()->SetName(name);
-  button.QuickFont()->SetColor(color);
-}
-
 }  // namespace
 
 void TSynthEditorForm::Form(FormReader& f) {
@@ -72,9 +66,7 @@ void TSynthEditorForm::Form(FormReader& f) {
       selector.SetBounds(25, 2, 276, 26);
       selector.SetOptions(tsFixedWidth | tsFillWidth | tsStayDown);
       selector.SetBtnStyle(FS_Sober);
-      selector.SetParentFont(false);
-      selector.QuickFont()->SetName("P_NormalBold");
-      selector.QuickFont()->SetColor(TabText);
+      selector.UseFont("P_NormalBold", TabText);
       selector.OnChange = On<&TSynthEditorForm::SelectorChanged>(form);
     });
 
@@ -90,7 +82,7 @@ void TSynthEditorForm::Form(FormReader& f) {
               box.Tag = static_cast<std::int64_t>(line.Type);
               box.CheckOnColor = static_cast<TColor>(ExchangeRedBlue(IOTypeColors(line.Type).Base) & 0xFFFFFF);
               box.CheckSize = 14;
-              UseFont(box, "P_Normal", BoxText);
+              box.UseFont("P_Normal", BoxText);
               box.OnClick = On<&TSynthEditorForm::PortTypeClicked>(form);
               box.OnMouseDown = On<&TSynthEditorForm::PortTypePressed>(form);
             });
@@ -102,7 +94,7 @@ void TSynthEditorForm::Form(FormReader& f) {
         button.SetStayDown(false);
         button.SetParentColor(false);
         button.SetColor(MinimapColor);
-        UseFont(button, "P_CVGlyphs", MinimapColor);
+        button.UseFont("P_CVGlyphs", MinimapColor);
         button.SetCaption(u"\uF511");
         button.SetHint(u"|Minimap Options");
         button.SetPopupMenu(form->MinimapPopup);
@@ -118,7 +110,7 @@ void TSynthEditorForm::Form(FormReader& f) {
         button.SetBounds(5, 2, 63, 26);
         button.SetStyle(FS_Sober);
         button.SetOptions(tbBorder | tbTransparent | tbDownArrow);
-        UseFont(button, "P_Normal", BoxText);
+        button.UseFont("P_Normal", BoxText);
         button.SetCaption(u"Presets");
         button.SetHint(u"|Dashboard presets");
         button.SetPopupMenu(form->PresetPopup);
@@ -143,7 +135,7 @@ void TSynthEditorForm::Form(FormReader& f) {
       button.SetStayDown(false);
       button.SetParentColor(false);
       button.SetColor(ProblemColor);
-      UseFont(button, "P_NormalBold", 0xFFFFFF);
+      button.UseFont("P_NormalBold", 0xFFFFFF);
       button.SetHint(u"|Hide this message");
       button.OnClick = On<&TSynthEditorForm::HideProblem>(form);
     });

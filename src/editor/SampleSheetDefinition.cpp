@@ -25,15 +25,8 @@ constexpr TColor ScopeColor = 0x2B2721, WaveColor = 0xCAC6BE;
 constexpr std::uint32_t AllBits = 255;
 
 template <class Control>
-void UseFont(Control& control, const char* name, TColor color) {
-  control.SetParentFont(false);
-  control.QuickFont()->SetName(name);
-  control.QuickFont()->SetColor(color);
-}
-
-template <class Control>
 void UseTinyFont(Control& control) {
-  UseFont(control, "P_Tiny2", LabelColor);
+  control.UseFont("P_Tiny2", LabelColor);
   control.QuickFont()->XSpacing = 0.8;  // tighter, so that long names fit
 }
 
@@ -62,7 +55,7 @@ void AddPanel(FormReader& f, StringView name, TRect bounds, StringView caption, 
     panel.SetParentColor(false);
     panel.SetColor(PanelColor);
     panel.SetAlpha(128);
-    UseFont(panel, "P_TitleBar", TitleColor);
+    panel.UseFont("P_TitleBar", TitleColor);
     panel.SetCaptionHeight(19);
     panel.SetScrollOptions(panel.ScrollOptions() | sbFullCaption);
     panel.SetCaption(String(caption));
@@ -142,13 +135,13 @@ void TWrapperSmpSheetFrame::AddFileBox(FormReader& f) {
     FileLabel = &f.Add<TQuickLabel>(u"FileLabel", [](TQuickLabel& label) {
       label.SetBounds(7, 10, 22, 15);
       label.SetOptions(loTransparent | loNoClicks);
-      UseFont(label, "P_NormalBold", TextColor);
+      label.UseFont("P_NormalBold", TextColor);
       label.SetCaption(u"File");
     });
     FileNameLabel = &f.Add<TQuickLabel>(u"FileNameLabel", [](TQuickLabel& label) {
       label.SetBounds(33, 10, 153, 15);
       label.SetOptions(loTransparent | loPathEllipsis);
-      UseFont(label, "P_Normal", TextColor);
+      label.UseFont("P_Normal", TextColor);
     });
     const auto add = [&](StringView name, int left, int width, StringView glyph, StringView hint) {
       return &f.Add<TQuickBtn>(name, [&](TQuickBtn& button) {
@@ -159,7 +152,7 @@ void TWrapperSmpSheetFrame::AddFileBox(FormReader& f) {
         button.SetStayDown(false);
         button.SetParentColor(false);
         button.SetColor(ButtonColor);
-        UseFont(button, "P_CVGlyphs", TitleColor);
+        button.UseFont("P_CVGlyphs", TitleColor);
         button.SetCaption(String(glyph));
         button.SetHint(String(hint));
       });
@@ -259,7 +252,7 @@ void TWrapperSmpSheetFrame::AddStretching(FormReader& f) {
     f.Add<TQuickLabel>(u"StretchModeLabel", [](TQuickLabel& label) {
       label.SetBounds(140, 25, 118, 15);
       label.SetOptions(loTransparent | loNoClicks);
-      UseFont(label, "P_NormalBold", TextColor);
+      label.UseFont("P_NormalBold", TextColor);
       label.SetCaption(u"Mode");
     });
     StretchModeSelect = &f.Add<TQuickCombo>(u"StretchModeSelect", [&](TQuickCombo& combo) {
@@ -269,7 +262,7 @@ void TWrapperSmpSheetFrame::AddStretching(FormReader& f) {
       SetAllCorners(combo.Corners, BC_Rounded_Light);
       combo.SetParentColor(false);
       combo.SetColor(ComboColor);
-      UseFont(combo, "P_NormalBold", ComboText);
+      combo.UseFont("P_NormalBold", ComboText);
       combo.SetHint(u"|Stretching method");
       for (const TLine& line : modes) {
         combo.Items.Add(String(line.Caption));
@@ -284,7 +277,7 @@ void TWrapperSmpSheetFrame::AddStretching(FormReader& f) {
       label.SetStyle(QL_RoundedSubtle);
       label.SetParentColor(false);
       label.SetColor(FaintColor);
-      UseFont(label, "P_SmallBold", TextColor);
+      label.UseFont("P_SmallBold", TextColor);
       label.SetVisible(false);
     });
   });
@@ -339,7 +332,7 @@ void TWrapperSmpSheetFrame::AddEffects(FormReader& f) {
       selector.SetTransparent(true);
       selector.SetParentColor(false);
       selector.SetColor(ScopeColor);
-      UseFont(selector, "CVGlyphsEx.cvfont", TitleColor);
+      selector.UseFont("CVGlyphsEx.cvfont", TitleColor);
       selector.QuickFont()->SetHeight(14);
       selector.OnChange = On<&TWrapperSmpSheetFrame::EffectsPageChanged>(this);
       selector.OnPaintCell = On<&TWrapperSmpSheetFrame::PaintEffectsPage>(this);
@@ -380,7 +373,7 @@ void TWrapperSmpSheetFrame::AddLegacyEffects(FormReader& f) {
       selector.SetParentColor(false);
       selector.SetColor(0x2E2D27);
       selector.SetBorderColor(0x5B5548);
-      UseFont(selector, "P_Small", TextColor);
+      selector.UseFont("P_Small", TextColor);
       for (const StringView type : {u"A", u"B"}) {
         selector.Captions.Add(String(type));
         selector.Hints.Add(String(type));
@@ -446,7 +439,7 @@ void TWrapperSmpSheetFrame::BindBox(FormReader& f, StringView name, TRect bounds
                                               box.Spacing = 3;
                                               box.CheckSize = 15;
                                               box.SetFXType(FX_Blend);
-                                              UseFont(box, "P_Normal", TextColor);
+                                              box.UseFont("P_Normal", TextColor);
                                               box.SetCaption(String(caption));
                                               box.SetHint(String(hint));
                                               box.OnClick = On<&TWrapperSmpSheetFrame::BoxClicked>(this);

@@ -57,8 +57,7 @@ void TWrapperPluginForm::Form(FormReader& f) {
     form->PresetSelect->SetHeight(17);
     form->PresetSelect->TextAlign = ttaRight;
     form->PresetSelect->Spacing = 6;
-    form->PresetSelect->QuickFont()->SetName("P_TitleBar");
-    form->PresetSelect->QuickFont()->SetColor(FaintText);
+    form->PresetSelect->UseFont("P_TitleBar", FaintText);
     form->PresetSelect->OnMouseUp = On<&TWrapperPluginForm::PresetReleased>(form);
     form->PrevPresetBtn = add(u"PrevPresetBtn", u"\uF01E", Red, u"|^dPrevious preset");
     form->PrevPresetBtn->Tag = -1;
@@ -95,9 +94,7 @@ void TWrapperPluginForm::Form(FormReader& f) {
       selector.SetBtnPressedColor(PageColor);
       selector.SetTextPressedColor(Green);
       selector.SetTextSpacing(20);
-      selector.SetParentFont(false);
-      selector.QuickFont()->SetName("P_CVGlyphs");
-      selector.QuickFont()->SetColor(PageGlyph);
+      selector.UseFont("P_CVGlyphs", PageGlyph);
       selector.OnChange = On<&TWrapperPluginForm::SheetChanged>(form);
     });
   });
@@ -127,9 +124,7 @@ void TWrapperPluginForm::Form(FormReader& f) {
       label.AlignWithMargins = true;
       label.Margins.SetBounds(8, 0, 8, 0);
       label.SetOptions(loTransparent | loHCenter | loVCenter | loWordWrap | loNoClicks);
-      label.SetParentFont(false);
-      label.QuickFont()->SetName("P_Normal");
-      label.QuickFont()->SetColor(CaptionText);
+      label.UseFont("P_Normal", CaptionText);
       label.SetVisible(false);
     });
   });

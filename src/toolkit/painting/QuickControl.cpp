@@ -94,6 +94,13 @@ void TQuickControl<Base>::SetQuickFont(const TQuickFont& font) {
 }
 
 template <class Base>
+void TQuickControl<Base>::UseFont(std::string_view name, TColor color) {
+  this->SetParentFont(false);
+  QuickFont()->SetName(name);
+  QuickFont()->SetColor(color);
+}
+
+template <class Base>
 void TQuickControl<Base>::QuickFontChanged(TObject*) {
   if (this->IsReading()) return;
   this->SetParentFont(false);

@@ -41,6 +41,8 @@ class TQuickControl : public Base {
   /// Returns the control's own font, which the first call creates. Changing the font clears ParentFont.
   TQuickFont* QuickFont();
   void SetQuickFont(const TQuickFont& font);
+  /// Sets name and color of the control's own font, and stops using the parent's font.
+  void UseFont(std::string_view name, TColor color);
   bool HasQuickFont() const { return quickFont_ != nullptr; }
 
   /// Whether the control looks disabled. The look fades in and out, and Enabled does not change.
