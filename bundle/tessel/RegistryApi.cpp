@@ -89,11 +89,12 @@ void Give(std::uint32_t* target, std::size_t value) {
   if (target) *target = static_cast<std::uint32_t>(value);
 }
 
-/// No exception may leave the library.
+/// Calls `body` with the context of the call if the key is valid. No exception may leave the library.
 template <class Body>
-std::int32_t Guarded(Body body) {
+std::int32_t WithKey(RegistryKey key, Body body) {
   try {
-    return body();
+    const Call call(key);
+    return call.Valid ? body(call) : RegistryInvalidHandle;
   } catch (...) {
     return RegistryWriteFault;
   }
@@ -103,9 +104,7 @@ std::int32_t Guarded(Body body) {
 
 MESHLO_EXPORT std::int32_t RegOpenKeyExW(RegistryKey parent, const char16_t* path, std::uint32_t, std::uint32_t,
                                          RegistryKey* key) {
-  return Guarded([=] {
-    const Call call(parent);
-    if (!call.Valid) return RegistryInvalidHandle;
+  return WithKey(parent, [=](const Call& call) {
     if (!key) return RegistryInvalidParameter;
     const String full = call.Below(path);
     if (!call.Store.Find(full)) return RegistryNotFound;
@@ -117,9 +116,7 @@ MESHLO_EXPORT std::int32_t RegOpenKeyExW(RegistryKey parent, const char16_t* pat
 MESHLO_EXPORT std::int32_t RegCreateKeyExW(RegistryKey parent, const char16_t* path, std::uint32_t, char16_t*,
                                            std::uint32_t, std::uint32_t, void*, RegistryKey* key,
                                            std::uint32_t* disposition) {
-  return Guarded([=] {
-    const Call call(parent);
-    if (!call.Valid) return RegistryInvalidHandle;
+  return WithKey(parent, [=](const Call& call) {
     if (!key) return RegistryInvalidParameter;
     const String full = call.Below(path);
     const bool exists = call.Store.Find(full);
@@ -139,18 +136,12 @@ MESHLO_EXPORT std::int32_t RegCloseKey(RegistryKey key) {
 }
 
 MESHLO_EXPORT std::int32_t RegFlushKey(RegistryKey key) {
-  return Guarded([=] {
-    const Call call(key);
-    if (!call.Valid) return RegistryInvalidHandle;
-    return call.Store.Flush() ? RegistrySuccess : RegistryWriteFault;
-  });
+  return WithKey(key, [](const Call& call) { return call.Store.Flush() ? RegistrySuccess : RegistryWriteFault; });
 }
 
 MESHLO_EXPORT std::int32_t RegSetValueExW(RegistryKey key, const char16_t* name, std::uint32_t, std::uint32_t type,
                                           const void* data, std::uint32_t size) {
-  return Guarded([=] {
-    const Call call(key);
-    if (!call.Valid) return RegistryInvalidHandle;
+  return WithKey(key, [=](const Call& call) {
     if (!data && size > 0) return RegistryInvalidParameter;
     return call.Store.SetValue(call.Path, {name ? name : u"", type, {static_cast<const char*>(data), size}});
   });
@@ -158,9 +149,7 @@ MESHLO_EXPORT std::int32_t RegSetValueExW(RegistryKey key, const char16_t* name,
 
 MESHLO_EXPORT std::int32_t RegQueryValueExW(RegistryKey key, const char16_t* name, std::uint32_t*, std::uint32_t* type,
                                             void* data, std::uint32_t* size) {
-  return Guarded([=] {
-    const Call call(key);
-    if (!call.Valid) return RegistryInvalidHandle;
+  return WithKey(key, [=](const Call& call) {
     const RegistryKeyData* stored = call.Store.Find(call.Path);
     if (!stored) return RegistryKeyDeleted;
     const auto value = stored->Values.find(LowerCase(name ? name : u""));
@@ -169,9 +158,7 @@ MESHLO_EXPORT std::int32_t RegQueryValueExW(RegistryKey key, const char16_t* nam
 }
 
 MESHLO_EXPORT std::int32_t RegDeleteKeyW(RegistryKey parent, const char16_t* path) {
-  return Guarded([=] {
-    const Call call(parent);
-    if (!call.Valid) return RegistryInvalidHandle;
+  return WithKey(parent, [=](const Call& call) {
     const String full = call.Below(path);
     return full.find(u'\\') == String::npos ? RegistryAccessDenied : call.Store.DeleteKey(full);
   });
@@ -182,18 +169,13 @@ MESHLO_EXPORT std::int32_t RegDeleteKeyExW(RegistryKey parent, const char16_t* p
 }
 
 MESHLO_EXPORT std::int32_t RegDeleteValueW(RegistryKey key, const char16_t* name) {
-  return Guarded([=] {
-    const Call call(key);
-    return call.Valid ? call.Store.DeleteValue(call.Path, name ? name : u"") : RegistryInvalidHandle;
-  });
+  return WithKey(key, [=](const Call& call) { return call.Store.DeleteValue(call.Path, name ? name : u""); });
 }
 
 MESHLO_EXPORT std::int32_t RegEnumKeyExW(RegistryKey key, std::uint32_t index, char16_t* name,
                                          std::uint32_t* nameLength, std::uint32_t*, char16_t*, std::uint32_t*,
                                          std::uint64_t*) {
-  return Guarded([=] {
-    const Call call(key);
-    if (!call.Valid) return RegistryInvalidHandle;
+  return WithKey(key, [=](const Call& call) {
     const std::vector<String> names = call.Store.SubKeys(call.Path);
     return index < names.size() ? GiveName(names[index], name, nameLength) : RegistryNoMoreItems;
   });
@@ -202,9 +184,7 @@ MESHLO_EXPORT std::int32_t RegEnumKeyExW(RegistryKey key, std::uint32_t index, c
 MESHLO_EXPORT std::int32_t RegEnumValueW(RegistryKey key, std::uint32_t index, char16_t* name,
                                          std::uint32_t* nameLength, std::uint32_t*, std::uint32_t* type, void* data,
                                          std::uint32_t* size) {
-  return Guarded([=] {
-    const Call call(key);
-    if (!call.Valid) return RegistryInvalidHandle;
+  return WithKey(key, [=](const Call& call) {
     const RegistryKeyData* stored = call.Store.Find(call.Path);
     if (!stored) return RegistryKeyDeleted;
     if (index >= stored->Values.size()) return RegistryNoMoreItems;
@@ -218,9 +198,7 @@ MESHLO_EXPORT std::int32_t RegQueryInfoKeyW(RegistryKey key, char16_t*, std::uin
                                             std::uint32_t* subKeys, std::uint32_t* longestSubKey, std::uint32_t*,
                                             std::uint32_t* values, std::uint32_t* longestName,
                                             std::uint32_t* longestData, std::uint32_t*, std::uint64_t*) {
-  return Guarded([=] {
-    const Call call(key);
-    if (!call.Valid) return RegistryInvalidHandle;
+  return WithKey(key, [=](const Call& call) {
     const RegistryKeyData* stored = call.Store.Find(call.Path);
     if (!stored) return RegistryKeyDeleted;
     const std::vector<String> names = call.Store.SubKeys(call.Path);
