@@ -260,7 +260,7 @@ void TMinimap::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
 
 TRect TMinimap::ContentRect() const {
   const int inset = DispMetrics().ScaleFloor(4);
-  return {inset, inset, Width() - inset, Height() - inset};
+  return Grown(GetLocalRect(this), -inset);
 }
 
 TPointF TMinimap::Scale() const {
@@ -281,7 +281,7 @@ void TMinimap::PaintBackground() {
   const TRect all = GetLocalRect(this);
   const int line = RoundUpToInt(DispMetrics().ScaleFloat(2));
   const int radius = DispMetrics().ScaleFloor(3);
-  image.FillRectAlpha({line, line, all.Right - line, all.Bottom - line}, Background, MouseInControl() ? 235 : 180);
+  image.FillRectAlpha(Grown(all, -line), Background, MouseInControl() ? 235 : 180);
   image.FrameRoundRect(all, radius, line, Border, 250);
 
   const TSceneHit& hover = scene_->Hover();
@@ -298,7 +298,7 @@ void TMinimap::PaintBackground() {
   const auto drawView = [&](const TRectF& view, int alpha, TPixel frame) {
     const TRect r = Intersection(ToMinimap(view), ContentRect());
     if (r.Empty()) return;
-    image.FillRectAlpha({r.Left + 1, r.Top + 1, r.Right - 1, r.Bottom - 1}, ViewFill, alpha);
+    image.FillRectAlpha(Grown(r, -1), ViewFill, alpha);
     image.FrameRoundRect(r, 2, 1, frame, 256);
   };
   const TPanZoomScene::TViews views = scene_->GetZoomRects();

@@ -133,7 +133,7 @@ void TPanZoomScene::PaintZoomRect(TDIB& image) {
   const TRect& r = dragRect_;
   const int radius =
       std::max(line, std::min(RoundToInt(std::min(r.Width(), r.Height()) * 0.25), metrics.ScaleFloor(6)));
-  const TRect inner{r.Left + line, r.Top + line, r.Right - line, r.Bottom - line};
+  const TRect inner = Grown(r, -line);
   image.SetDrawMode(TDIBPixelMode::pmAdd);
   image.SetTextOffsets(static_cast<std::uint8_t>(inner.Left), static_cast<std::uint8_t>(inner.Top));
   image.FillHatchRect(inner, ColorScaleARGB(color, 26), ColorScaleARGB(color, 18), ColorScaleARGB(color, 22), 1);

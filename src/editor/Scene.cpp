@@ -250,9 +250,8 @@ void TScene::ComputeContentBounds() {
   TRect bounds{MaxInt, MaxInt, -MaxInt, -MaxInt};
   for (const auto& item : items_) {
     const TRectF& extent = item->Extent();
-    bounds = {std::min(bounds.Left, static_cast<int>(extent.Left)), std::min(bounds.Top, static_cast<int>(extent.Top)),
-              std::max(bounds.Right, static_cast<int>(std::ceil(extent.Right))),
-              std::max(bounds.Bottom, static_cast<int>(std::ceil(extent.Bottom)))};
+    bounds = Union(bounds, {static_cast<int>(extent.Left), static_cast<int>(extent.Top),
+                            static_cast<int>(std::ceil(extent.Right)), static_cast<int>(std::ceil(extent.Bottom))});
   }
   contentBounds_ = bounds;
 }

@@ -64,7 +64,7 @@ void TDIB::FrameRectAlpha(const TRect& r, TPixel color, int alpha, int width) {
 
 void TDIB::FramedFillRect(const TRect& r, TPixel frameColor, TPixel fillColor, int alpha, int width) {
   FrameRectAlpha(r, frameColor, alpha, width);
-  FillRectAlpha({r.Left + width, r.Top + width, r.Right - width, r.Bottom - width}, fillColor, alpha);
+  FillRectAlpha(Grown(r, -width), fillColor, alpha);
 }
 
 void TDIB::BevelRect(const TRect& r, TPixel topLeft, TPixel bottomRight, int alpha, int width) {

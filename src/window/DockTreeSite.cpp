@@ -158,7 +158,7 @@ void TDockTree::PaintSite(TPaintContext* context) {
               ? TRect{grabber.Left + 2, grabber.Top + offset, button.Left - 2, grabber.Top + offset + 2}
               : TRect{grabber.Left + offset, button.Bottom + 2, grabber.Left + offset + 2, grabber.Bottom - 2});
     }
-    const TRect cross{button.Left + 3, button.Top + 3, button.Right - 3, button.Bottom - 3};
+    const TRect cross = Grown(button, -3);
     line(clBtnText, {cross.Left, cross.Top}, {cross.Right, cross.Bottom});
     line(clBtnText, {cross.Left, cross.Bottom - 1}, {cross.Right, cross.Top - 1});
   };

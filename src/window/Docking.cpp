@@ -140,8 +140,7 @@ TDockTree* TWinControl::CreateDockManager() {
 void TWinControl::GetSiteInfo(TControl* client, TRect& influenceRect, TPoint mousePos, bool& canDock) {
   constexpr int around = 10;
   const TPoint origin = GetClientOrigin();
-  const TRect area = GetClientRect().Moved(origin.X, origin.Y);
-  influenceRect = {area.Left - around, area.Top - around, area.Right + around, area.Bottom + around};
+  influenceRect = Grown(GetClientRect().Moved(origin.X, origin.Y), around);
   OnGetSiteInfo(this, client, influenceRect, mousePos, canDock);
 }
 

@@ -182,11 +182,7 @@ TMonitor* TScreen::MainMonitor() {
 
 TRect TScreen::DesktopRect() {
   TRect desktop;
-  for (const auto& monitor : AllMonitors()) {
-    const TRect r = monitor->BoundsRect();
-    desktop = {std::min(desktop.Left, r.Left), std::min(desktop.Top, r.Top), std::max(desktop.Right, r.Right),
-               std::max(desktop.Bottom, r.Bottom)};
-  }
+  for (const auto& monitor : AllMonitors()) desktop = Union(desktop, monitor->BoundsRect());
   return desktop;
 }
 

@@ -63,7 +63,7 @@ void TWinControl::Dispatch(TMessage& message) {
       Super::Dispatch(message);
       if (HasClientEdge()) {
         auto& rect = *reinterpret_cast<TRect*>(message.LParam);
-        rect = {rect.Left + 1, rect.Top + 1, rect.Right - 1, rect.Bottom - 1};
+        rect = Grown(rect, -1);
       }
       return;
     case WM_SETFOCUS:

@@ -277,10 +277,7 @@ void TWinControl::UpdateControlOriginalParentSize(TControl*, TPoint& size) {
 TRect TWinControl::GetControlExtents() {
   TRect extents{MaxInt, MaxInt, 0, 0};
   for (int i = 0; i < ControlCount(); ++i) {
-    if (!CountsForExtents(GetControl(i))) continue;
-    const TRect bounds = BoundsWithMargins(GetControl(i));
-    extents = {std::min(extents.Left, bounds.Left), std::min(extents.Top, bounds.Top),
-               std::max(extents.Right, bounds.Right), std::max(extents.Bottom, bounds.Bottom)};
+    if (CountsForExtents(GetControl(i))) extents = Union(extents, BoundsWithMargins(GetControl(i)));
   }
   return extents;
 }

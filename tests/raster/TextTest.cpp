@@ -28,7 +28,7 @@ class Text : public testing::Test {
     for (int y = 0; y < image_->GetHeight(); ++y) {
       for (int x = 0; x < image_->GetWidth(); ++x) {
         if ((image_->GetPixel(x, y) & 0xFF) < 64) continue;
-        ink = {std::min(ink.Left, x), std::min(ink.Top, y), std::max(ink.Right, x + 1), std::max(ink.Bottom, y + 1)};
+        ink = Union(ink, {x, y, x + 1, y + 1});
       }
     }
     return ink;

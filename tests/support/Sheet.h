@@ -46,8 +46,7 @@ class Sheet {
     TRect below = {area.Left + 2, area.Bottom, area.Right - 2, area.Bottom + S(14)};
     image_->DrawTextRect(*caption_, caption, below, TextHCenter | TextVCenter | TextNoAccelerator | TextEndEllipsis,
                          0xFF8A949E);
-    const int margin = S(6);
-    area = {area.Left + margin, area.Top + margin, area.Right - margin, area.Bottom - margin};
+    area = Grown(area, -S(6));
     draw(*image_, area);
     bool shows = false;
     for (int y = area.Top; y < area.Bottom && !shows; ++y) {

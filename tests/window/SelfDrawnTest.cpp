@@ -141,7 +141,7 @@ class TBox : public TWinControl {
     if (message.Msg == WM_NCLBUTTONDOWN) ++NonClient;
     if (message.Msg != WM_NCCALCSIZE) return Super::Dispatch(message);
     auto& rect = *reinterpret_cast<TRect*>(message.LParam);
-    rect = {rect.Left + 2, rect.Top + 2, rect.Right - 2, rect.Bottom - 2};
+    rect = Grown(rect, -2);
   }
   void MouseDown(TMouseButton, TShiftState, int x, int y) override { Mouse = {x, y}; }
 };

@@ -218,7 +218,7 @@ class MarkPainter {
     TRect frame = place_;
     int radius = metrics_.ScaleFloor(static_cast<float>(frame.Height()) * 0.125f);
     const auto shrink = [&] {
-      frame = {frame.Left + one, frame.Top + one, frame.Right - one, frame.Bottom - one};
+      frame = Grown(frame, -one);
       radius = std::max(radius - one, 0);
     };
     for (const int alpha : {70, 60, 90}) {

@@ -46,7 +46,7 @@ void TCustomQuickBtn::PaintButton(TRect rect) {
     if (const int border = GetBorderWidth(); border > 0) {
       ShadeBaseInit(shade, RGBOf(GetParentBackgroundColor(this)), ShadeDepth);
       DrawQuickBorder(BorderStyle(), image, rect, shade);
-      rect = {rect.Left + border, rect.Top + border, rect.Right - border, rect.Bottom - border};
+      rect = Grown(rect, -border);
     }
     ShadeBaseInit(shade, RGBOf(Color()), ShadeDepth);
     DrawBtnFrame(style_, image, rect, shade, down_);

@@ -12,7 +12,7 @@ void TVectorForm::PaintBackground() {
   const TRect& margins = FrameMargins();
   const bool bare = margins.Top == 0 && (Options & wpNoMaximizedBorder);
   const int border = bare ? 0 : DispMetrics().ThinLineWidth;
-  const TRect inner{border, border, all.Right - border, all.Bottom - border};
+  const TRect inner = Grown(all, -border);
   const TPixel background = SwapRedBlueOpaque(static_cast<TColor32>(GetBackgroundColor()));
   image.FillRectAlpha(inner, background);
   if (style_ == fsSober && border > 0 && (margins.Top > 0 || Parent())) {

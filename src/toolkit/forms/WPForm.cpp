@@ -62,11 +62,7 @@ int RoundToStep(int size, int frame, int minimum, int step) {
 
 TRect DesktopWorkArea() {
   TRect area = Screen->WorkAreaRect();
-  for (int i = 1; i < Screen->MonitorCount(); ++i) {
-    const TRect other = Screen->Monitors(i)->WorkAreaRect();
-    area = {std::min(area.Left, other.Left), std::min(area.Top, other.Top), std::max(area.Right, other.Right),
-            std::max(area.Bottom, other.Bottom)};
-  }
+  for (int i = 1; i < Screen->MonitorCount(); ++i) area = Union(area, Screen->Monitors(i)->WorkAreaRect());
   return area;
 }
 

@@ -311,8 +311,7 @@ void DrawQuickBorder(TQuickBorderStyle style, TDIB& image, const TRect& rect, co
     image.BevelRect(rect, light, light, opaque, width);
   }
   if (style == bsBlack || style == bsDouble || style == bsFlatDouble) {
-    const int in = style == bsBlack ? 0 : 1;
-    image.FrameRectAlpha({rect.Left + in, rect.Top + in, rect.Right - in, rect.Bottom - in}, 0xFF000000, opaque, width);
+    image.FrameRectAlpha(style == bsBlack ? rect : Grown(rect, -1), 0xFF000000, opaque, width);
   }
 }
 

@@ -13,8 +13,6 @@ namespace {
 constexpr int Opaque = 256;
 constexpr TPixel Black = 0xFF000000;
 
-void Shrink(TRect& rect, int by) { rect = {rect.Left + by, rect.Top + by, rect.Right - by, rect.Bottom - by}; }
-
 /// Paints frames of one-pixel lines from the outside in. `area_` is what remains to be painted.
 class ClassicPainter {
  public:
@@ -71,7 +69,7 @@ class ClassicPainter {
   /// Draws a line along the edges of the area, and shrinks the area by that line.
   void Bevel(TPixel topLeft, TPixel bottomRight) {
     image_.BevelRect(area_, topLeft, bottomRight, Opaque, 1);
-    Shrink(area_, 1);
+    area_ = Grown(area_, -1);
   }
   void TopLeftLines(TPixel color) {
     Fill({area_.Left, area_.Top, area_.Right, area_.Top + 1}, color);
@@ -140,7 +138,7 @@ class ClassicPainter {
   void FlatBorder() {
     const int line = DefaultDispMetrics ? DefaultDispMetrics->LineWidth : 1;
     image_.FrameRectAlpha(area_, Black, Opaque, line);
-    Shrink(area_, line);
+    area_ = Grown(area_, -line);
     if (!pressed_) return image_.FramedFillRect(area_, Shade(1.4f), face_, Opaque, line);
     for (int i = 0; i < line; ++i) TopLeftLines(dark_);
     Fill();

@@ -266,9 +266,7 @@ void TQuickPopupMenu::PlaceSubMenu(TQuickPopupMenuWindow* window, TQuickPopupMen
   const auto place = [&] {
     const int x = prop.OpenLeft ? item.Left - prop.Padding.Left : item.Right + prop.Padding.Right;
     window->PlaceAt({x, item.Top - prop.BorderWidth - prop.Padding.Top}, prop.OpenLeft ? paRight : paLeft);
-    const TRect bounds = window->BoundsRect();
-    return !Overlap(item, {bounds.Left + prop.BorderWidth, bounds.Top + prop.BorderWidth,
-                           bounds.Right - prop.BorderWidth, bounds.Bottom - prop.BorderWidth});
+    return !Overlap(item, Grown(window->BoundsRect(), -prop.BorderWidth));
   };
   if (place()) return;
   // There is no room on this side. Use the other side, also for deeper levels.

@@ -50,8 +50,7 @@ bool HasReturned(const Drag& drag, TPoint pointer) {
 bool StartCursorDrag(TShiftState shift, TPoint press, int touchSpeed) {
   if (drag) return false;
   constexpr int margin = 32;
-  const TRect area = Screen->MonitorFromPoint(press)->WorkAreaRect();
-  const TRect bounds{area.Left + margin, area.Top + margin, area.Right - margin, area.Bottom - margin};
+  const TRect bounds = Grown(Screen->MonitorFromPoint(press)->WorkAreaRect(), -margin);
   const bool touch = (shift & (ssExtra1 | ssExtra2)) != 0;
   drag = {press, press, bounds, {}, touch, touch ? touchSpeed : 1};
   ShowCursor(false);
