@@ -239,10 +239,9 @@ void TSliderPainter::PaintRoundKnob() {
   const double ring = std::max(0.8 * line_, 1.4), inside = r - ring / 2 - line_;
   if (inside <= ring) return;
   if (style == VSH_SimpleEqKnob) {
-    const TRect rect{RoundToInt(h.Left), RoundToInt(h.Top), RoundToInt(h.Right), RoundToInt(h.Bottom)};
     const int size = metrics_.ScaleFloor(2);
-    image_.FrameRoundRect(rect, size, size, SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(slider_.HandleColor()))),
-                          256);
+    image_.FrameRoundRect(Rounded(h), size, size,
+                          SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(slider_.HandleColor()))), 256);
     return PaintKnobPointer(cx, cy, r - ring);
   }
 

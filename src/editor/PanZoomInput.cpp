@@ -89,8 +89,7 @@ void TPanZoomScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y
     const TRect r = dragRect_;
     EndDrag(shift);
     if (r.Width() >= smallest && r.Height() >= smallest) {
-      const TRectF wanted = ClientRectToScene({static_cast<float>(r.Left), static_cast<float>(r.Top),
-                                               static_cast<float>(r.Right), static_cast<float>(r.Bottom)});
+      const TRectF wanted = ClientRectToScene(ToRectF(r));
       if (IsFitAllOnTop()) history_.Pop();
       history_.Push(wanted);
       ShowRect(true, wanted);

@@ -84,11 +84,7 @@ TRectF TPanZoomScene::ClientRectToScene(const TRectF& r) const {
   return {x(r.Left), y(r.Top), x(r.Right), y(r.Bottom)};
 }
 
-TRectF TPanZoomScene::VisibleSceneRect() {
-  const TRect r = GetContentClientRect();
-  return ClientRectToScene({static_cast<float>(r.Left), static_cast<float>(r.Top), static_cast<float>(r.Right),
-                            static_cast<float>(r.Bottom)});
-}
+TRectF TPanZoomScene::VisibleSceneRect() { return ClientRectToScene(ToRectF(GetContentClientRect())); }
 
 /// Returns the zoom range of each axis. Fitting is the largest zoom that shows all content. Min is the smaller of
 /// Fitting and 1. Items do not shrink with the zoom, so the room that the last items need is subtracted first.
@@ -285,10 +281,7 @@ void TPanZoomScene::UpdateScrollRanges() {
   for (const TScrollAxis axis : {HorizontalAxis, VerticalAxis}) {
     if (TNumBar* bar = ScrollBar(axis)) bar->SetSmoothingTime(0);  // zooming must place the content exactly
   }
-  if (dragMode_ != dmMoveItems || !dragItem_) return;
-  const TRect& r = dragItem_->ControlRect();
-  ScrollInto({static_cast<float>(r.Left), static_cast<float>(r.Top), static_cast<float>(r.Right),
-              static_cast<float>(r.Bottom)});
+  if (dragMode_ == dmMoveItems && dragItem_) ScrollInto(ToRectF(dragItem_->ControlRect()));
 }
 
 void TPanZoomScene::ScrollInto(const TRectF& r) {

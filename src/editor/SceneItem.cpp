@@ -128,9 +128,7 @@ void TSceneItem::Paint(TDIB& image) {
 void TSceneItem::PaintSelection(TDIB& image) {
   const TDispMetrics& metrics = scene_.DispMetrics();
   const int inset = metrics.ScaleFloor(SelectionMargin) - metrics.ScaleFloor(FrameOutset);
-  const TRect frame = Grown(controlRect_, -inset);
-  image.VectorFillPillow(SelectionColor, 160, 4, 0.03125,
-                         {double(frame.Left), double(frame.Top), double(frame.Right), double(frame.Bottom)});
+  image.VectorFillPillow(SelectionColor, 160, 4, 0.03125, ToRectD(Grown(controlRect_, -inset)));
 }
 
 TSceneHit TSceneItem::HitTest(TShiftState, float x, float y) {

@@ -1,4 +1,3 @@
-#include "platform/Numbers.h"
 #include "raster/DIB.h"
 #include "raster/QuickFont.h"
 
@@ -7,10 +6,6 @@ namespace meshlo {
 namespace {
 
 constexpr double FarAway = 1048576;
-
-TRect Rounded(const TRectD& rect) {
-  return {RoundToInt(rect.Left), RoundToInt(rect.Top), RoundToInt(rect.Right), RoundToInt(rect.Bottom)};
-}
 
 }  // namespace
 
@@ -51,7 +46,7 @@ void TDIB::DrawTextRectF(TQuickFont& font, StringView text, TRectD& rect, std::u
 }
 
 void TDIB::DrawTextRect(TQuickFont& font, StringView text, TRect& rect, std::uint32_t flags, TPixel color, int alpha) {
-  TRectD exact = {double(rect.Left), double(rect.Top), double(rect.Right), double(rect.Bottom)};
+  TRectD exact = ToRectD(rect);
   DrawTextRectF(font, text, exact, flags, color, alpha);
   if (flags & (TextReturnRect | TextReturnCovered)) rect = Rounded(exact);
 }

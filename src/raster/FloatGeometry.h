@@ -3,6 +3,9 @@
 #include <array>
 #include <cstdint>
 
+#include "platform/Geometry.h"
+#include "platform/Numbers.h"
+
 namespace meshlo {
 
 /// How far neighboring shapes must overlap, in pixels, so that no seam shows between their soft edges.
@@ -22,6 +25,12 @@ struct TRectD {
   double Right = 0;
   double Bottom = 0;
 };
+
+constexpr TRectF ToRectF(const TRect& r) { return {float(r.Left), float(r.Top), float(r.Right), float(r.Bottom)}; }
+constexpr TRectD ToRectD(const TRect& r) { return {double(r.Left), double(r.Top), double(r.Right), double(r.Bottom)}; }
+inline TRect Rounded(const TRectD& r) {
+  return {RoundToInt(r.Left), RoundToInt(r.Top), RoundToInt(r.Right), RoundToInt(r.Bottom)};
+}
 
 struct TPointD {
   double X = 0;

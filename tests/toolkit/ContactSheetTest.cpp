@@ -158,7 +158,7 @@ TEST_P(ContactSheet, Vectors) {
     sheet.Cell(u"Corner " + IntToText(mode), [&](TDIB& image, TRect r) {
       VectorRenderer* renderer = engine(image);
       TCornerGeometry shape;
-      shape.Rect = {float(r.Left), float(r.Top), float(r.Right), float(r.Bottom)};
+      shape.Rect = ToRectF(r);
       shape.RadiusX.fill(10 * scale);
       shape.RadiusY.fill(10 * scale);
       shape.Curve.fill(0.5f);

@@ -185,7 +185,7 @@ class MarkPainter {
     const auto halfWay = [](int edge, float middle) {
       return std::nearbyint((static_cast<float>(edge) + middle - 0.5f) / 2);
     };
-    TRectF bar{float(place_.Left), float(place_.Top), float(place_.Right), float(place_.Bottom)};
+    TRectF bar = ToRectF(place_);
     if (upright) {
       bar.Left = halfWay(place_.Left, x_);
       bar.Right = halfWay(place_.Right, x_);

@@ -21,12 +21,6 @@ bool IsClassic(TBtnFrameStyle style) { return style < FS_VectorTransparent; }
 
 TColor32 RGBOf(TColor color) { return static_cast<TColor32>(ColorToRGB(color)); }
 
-TRectD Exact(const TRect& r) { return {double(r.Left), double(r.Top), double(r.Right), double(r.Bottom)}; }
-
-TRect Rounded(const TRectD& r) {
-  return {RoundToInt(r.Left), RoundToInt(r.Top), RoundToInt(r.Right), RoundToInt(r.Bottom)};
-}
-
 }  // namespace
 
 void TCustomQuickBtn::PaintBackground() {
@@ -51,14 +45,14 @@ void TCustomQuickBtn::PaintButton(TRect rect) {
     ShadeBaseInit(shade, RGBOf(Color()), ShadeDepth);
     DrawBtnFrame(style_, image, rect, shade, down_);
     if (style_ == FS_Bitmap) return PaintFace(rect);
-    PaintContent(Exact(rect));
+    PaintContent(ToRectD(rect));
   } else if (style_ == FS_VectorTransparent) {
-    PaintContent(Exact(rect));
+    PaintContent(ToRectD(rect));
   } else {
     TBtnFrameInfo info = GetFrameInfo(rect);
     PaintVectorFrame(info, image);
     const TRectF& inner = info.Rect;
-    PaintContent(options_ & tbNoAutoMargins ? Exact(rect) : TRectD{inner.Left, inner.Top, inner.Right, inner.Bottom});
+    PaintContent(options_ & tbNoAutoMargins ? ToRectD(rect) : TRectD{inner.Left, inner.Top, inner.Right, inner.Bottom});
   }
 }
 
@@ -77,7 +71,7 @@ TBtnFrameInfo TCustomQuickBtn::GetFrameInfo(const TRect& rect) {
     info.Color = BlendColors(color, out, RoundToInt(info.DownAmount * 256));
     if (style_ == FS_Pad2Color) info.Color2 = BlendColors(extra, out, RoundToInt((1 - info.DownAmount) * 256));
   }
-  info.Rect = {float(rect.Left), float(rect.Top), float(rect.Right), float(rect.Bottom)};
+  info.Rect = ToRectF(rect);
   info.Corners = Corners;
   info.Style = style_;
   info.BorderEx = BorderStyleEx;

@@ -19,8 +19,6 @@ constexpr char16_t NumberedGlyphs = 12;
 /// Opacities for items that can be checked: the empty box or ring, and the image of an unchecked item.
 constexpr int Faint = 72, FaintImage = 112;
 
-TRectF ToRectF(const TRect& r) { return {float(r.Left), float(r.Top), float(r.Right), float(r.Bottom)}; }
-
 }  // namespace
 
 /// An item that is being drawn.

@@ -14,11 +14,6 @@ namespace {
 
 constexpr TPixel Black = 0xFF000000;
 
-TRectF Exact(const TRect& r) {
-  return {static_cast<float>(r.Left), static_cast<float>(r.Top), static_cast<float>(r.Right),
-          static_cast<float>(r.Bottom)};
-}
-
 }  // namespace
 
 void TQuickScroller::PaintBackground() {
@@ -136,7 +131,7 @@ TBtnFrameInfo TQuickScroller::PartFrame(TPart part) {
   TBtnFrameInfo info;
   info.Color = style_ == ssDefault ? shade_.Color : ShadeBaseApply(shade_, 1.35f);
   info.BackColor = static_cast<TColor32>(ColorToRGB(GetBackgroundColor()));
-  info.Rect = Exact(PartRect(part));
+  info.Rect = ToRectF(PartRect(part));
   info.Style = btnStyle_;
   info.BorderEx = BorderStyleToEx(PartBorder());
   info.Metrics = &DispMetrics();
