@@ -14,7 +14,7 @@ MESHLO_DEFINE_CLASS(TBaseVectorWheel)
 void TBaseVectorWheel::Dispatch(TMessage& message) {
   Super::Dispatch(message);
   if (message.Msg == CM_PARENTCOLORCHANGED && HasLook(vwAutoRailColor)) {
-    const auto around = static_cast<TColor32>(ColorToRGB(GetParentBackgroundColor(this)));
+    const TColor32 around = RGBOf(GetParentBackgroundColor(this));
     SetRailColor(static_cast<TColor>(ShiftByLuminance(around, -8)));
   }
 }

@@ -55,8 +55,7 @@ void TKnobPainter::PaintCapRing() {
   CoverAround(std::max(fullCapRadius_, fullCapRadius_ - dent) + 1);
   if (knob_.CapStyle == VWC_Nothing || knob_.CapStyle == VWC_SoftBumpDbl) return;
   const bool own = knob_.RailStyle == VWR_RulerIn && knob_.RailRingColor() != clNone;
-  Ring(own ? static_cast<TColor32>(ColorToRGB(knob_.RailRingColor())) | Opaque : knob_.outlineColor_, ringRadius_,
-       capRadius_ + 0.125 + 1.0 / 3);
+  Ring(own ? RGBOf(knob_.RailRingColor()) | Opaque : knob_.outlineColor_, ringRadius_, capRadius_ + 0.125 + 1.0 / 3);
 }
 
 // --- The outline. The rim is drawn under the face, as the same shape but larger by the width of a line.
@@ -212,7 +211,7 @@ void TKnobPainter::PaintGearFace(double base) {
   const TRect clip = image_.ClipRect();
   if (image_.IntersectClipRect({clip.Left, clip.Top, clip.Right, RoundToInt(cy_ - base / 2)})) {
     const double width = std::max(1.0, line_ / 2);
-    const TColor32 light = ColorAddBrightness(static_cast<TColor32>(ColorToRGB(knob_.GearColor())), 88);
+    const TColor32 light = ColorAddBrightness(RGBOf(knob_.GearColor()), 88);
     image_.SetVectorGradient(light | Opaque, light & ~Opaque, -0.7f, 0, VectorLinePaint);
     v_->SetLinearGradient(cx_, cy_ - base, cx_, cy_ - base / 2, VectorLinePaint);
     v_->SetStrokeWidths(width, width);
@@ -222,7 +221,7 @@ void TKnobPainter::PaintGearFace(double base) {
 }
 
 void TKnobPainter::SetGearTexture(double r) {
-  const TColor32 color = static_cast<TColor32>(ColorToRGB(knob_.GearColor())) | Opaque;
+  const TColor32 color = RGBOf(knob_.GearColor()) | Opaque;
   const TColor32 light = knob_.lightOutlineColor_ | Opaque;
   const auto plus = [&](int levels) { return ColorAddBrightness(color, levels); };
   const auto ramp = [&](double from, double to, double curve = 0, int flags = 0) {

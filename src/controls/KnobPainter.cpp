@@ -22,11 +22,11 @@ TKnobPainter::TKnobPainter(TVectorWheel& knob, TDIB& image)
       cy_(radius_),
       angle_(knob.AngleOf(knob.DisplayPos())),
       extent_(GetLocalRect(&knob)) {
-  const auto rgb = [](TColor color) { return static_cast<TColor32>(ColorToRGB(color)) | Opaque; };
   const auto lit = [&](TColor color, TColor pressed) {
-    return pressed == clNone ? rgb(color) : BlendColors(rgb(pressed), rgb(color), RoundToInt(fx_ * 256)) | Opaque;
+    const TColor32 plain = RGBOf(color);
+    return (pressed == clNone ? plain : BlendColors(RGBOf(pressed), plain, RoundToInt(fx_ * 256))) | Opaque;
   };
-  rail_ = rgb(knob.RailColor());
+  rail_ = RGBOf(knob.RailColor()) | Opaque;
   railShade_ = ShiftByLuminance(rail_, -80);
   cap_ = lit(knob.CapColor(), knob.CapPressedColor());
   const bool rests = knob.ValueIsAtPause() && !knob.PausesOff();

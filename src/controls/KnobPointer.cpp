@@ -34,13 +34,13 @@ void TKnobPainter::PaintPointerDot(double radius, double glow, double at) {
 }
 
 TColor32 TKnobPainter::PointerColor() const {
-  return HasLook(vwPointerWithGearColor) ? static_cast<TColor32>(ColorToRGB(knob_.GearColor())) | Opaque : fill_;
+  return HasLook(vwPointerWithGearColor) ? RGBOf(knob_.GearColor()) | Opaque : fill_;
 }
 
 void TKnobPainter::PaintHole(double at, double radius, double from, double to) {
   const TPointD p = At(angle_, at);
-  image_.SetVectorAlphaGradient(static_cast<TColor32>(ColorToRGB(knob_.CapColor())) | Opaque, float(from), float(to), 0,
-                                RampEased, VectorFillPaint);
+  image_.SetVectorAlphaGradient(RGBOf(knob_.CapColor()) | Opaque, float(from), float(to), 0, RampEased,
+                                VectorFillPaint);
   v_->SetRadialGradient(p.X, p.Y + radius / 3, 4 * radius / 3, VectorFillPaint);
   v_->DrawEllipse(p.X, p.Y, radius, radius);
 }
@@ -123,15 +123,14 @@ void TKnobPainter::PaintPointerOnCap() {
     case VWP_LongestLine:
       return PaintCapLine(room, end, width + 0.5);
     case VWP_BevelledLine:
-      return PaintShadedLine(pointerFrom_, end - 2.5 * line_, 2 * width,
-                             static_cast<TColor32>(ColorToRGB(knob_.CapColor())), -64, 4);
+      return PaintShadedLine(pointerFrom_, end - 2.5 * line_, 2 * width, RGBOf(knob_.CapColor()), -64, 4);
     case VWP_Hole: {
       const double radius = 0.15 * span * std::exp2(fx_ / 2);
       if (radius > 0) PaintHole(pointerFrom_ + 0.925 * std::max(0.0, span - radius), radius, -32, -64);
       return;
     }
     case VWP_LongLinePellix: {
-      const auto color = static_cast<TColor32>(ColorToRGB(knob_.FillColor()));
+      const TColor32 color = RGBOf(knob_.FillColor());
       const double thick = knob_.Width() / 19.0, from = pointerFrom_;
       PaintShadedLine(0.5 * from, 0.6 * from, thick, color, 64, 128);
       PaintShadedLine(0.6 * from, 0.85 * end, thick, color, 16, 16);

@@ -106,7 +106,7 @@ void TKnobPainter::PaintPellixFace() {
   knobRadius_ = radius_ - thin_;
   gearRadius_ = std::nearbyint(knobRadius_ * knob_.GearSize);
   const TColor ring = knob_.RailRingColor() == clNone ? knob_.RailColor() : knob_.RailRingColor();
-  image_.SetVectorAlphaGradient(static_cast<TColor32>(ColorToRGB(ring)) | Opaque, 60, 0, 0, RampEased, VectorFillPaint);
+  image_.SetVectorAlphaGradient(RGBOf(ring) | Opaque, 60, 0, 0, RampEased, VectorFillPaint);
   v_->SetRadialGradientFocus(cx_, cy_ + knobRadius_, 2 * knobRadius_, 0, 1.5, VectorFillPaint);
   v_->BeginPath();
   v_->AddEllipse(cx_, cy_, 0.9 * knobRadius_, 0.9 * knobRadius_, 0);
@@ -178,7 +178,7 @@ void TKnobPainter::PaintGhost() {
   if (pointer != static_cast<float>(angle_)) angle_ = pointer;
   if (from == to) return;
   Sector(from, to, knobRadius_);
-  Fill((static_cast<TColor32>(ColorToRGB(color)) & ~Opaque) | 0x20000000);
+  Fill((RGBOf(color) & ~Opaque) | 0x20000000);
 }
 
 void TKnobPainter::PaintLine() {

@@ -18,7 +18,6 @@ constexpr TPixel VgaColors[] = {0xFF000000, 0xFF0000C0, 0xFFC00000, 0xFFC000C0, 
                                 0xFFC0C000, 0xFFC0C0C0, 0xFF808080, 0xFF0000FF, 0xFFFF0000, 0xFFFF00FF,
                                 0xFF00FF00, 0xFF00FFFF, 0xFFFFFF00, 0xFFFFFFFF};
 
-TPixel PixelOf(TColor color) { return SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(color))); }
 TDIB& ImageOf(TObject* area) { return *static_cast<TQuickPaintBox*>(area)->QuickCanvas().DIB; }
 TPixel TextOn(TColor color, float divisor) {
   return PixelOf(static_cast<TColor>(ColorShiftDamped(static_cast<TColor32>(color), true, divisor) & 0xFFFFFF));

@@ -240,8 +240,7 @@ void TSliderPainter::PaintRoundKnob() {
   if (inside <= ring) return;
   if (style == VSH_SimpleEqKnob) {
     const int size = metrics_.ScaleFloor(2);
-    image_.FrameRoundRect(Rounded(h), size, size,
-                          SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(slider_.HandleColor()))), 256);
+    image_.FrameRoundRect(Rounded(h), size, size, PixelOf(slider_.HandleColor()), 256);
     return PaintKnobPointer(cx, cy, r - ring);
   }
 

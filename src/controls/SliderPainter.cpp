@@ -12,8 +12,6 @@ namespace {
 
 constexpr double Pi = std::numbers::pi;
 
-TColor32 RGBOf(TColor color) { return static_cast<TColor32>(ColorToRGB(color)) | 0xFF000000; }
-
 }  // namespace
 
 TSliderPainter::TSliderPainter(TVectorSlider& slider, TDIB& image)
@@ -30,11 +28,11 @@ TSliderPainter::TSliderPainter(TVectorSlider& slider, TDIB& image)
   const TSliderLayout& l = layout_;
   const double wider = (slider.RailPressedSize - slider.RailSize) * fx_ / 2;
   rail_ = {l.RailLeft - wider, l.RailTop - half_, l.RailRight + wider, l.RailBottom - half_};
-  railColor_ = RGBOf(slider.RailColor());
+  railColor_ = RGBOf(slider.RailColor()) | Opaque;
   railShade_ = ShiftByLuminance(railColor_, -80);
 
   const int lit = RoundToInt(fx_ * 256);
-  fill_ = RGBOf(slider.FillColor());
+  fill_ = RGBOf(slider.FillColor()) | Opaque;
   if (slider.Has(wwShowDisabled)) fill_ = ColorAddBrightness(fill_, -96);
   if (slider.FillPressedColor() != clNone && (!slider.ValueIsAtPause() || slider.PausesOff()))
     fill_ = BlendColors(RGBOf(slider.FillPressedColor()), fill_, lit) | Opaque;
@@ -43,7 +41,7 @@ TSliderPainter::TSliderPainter(TVectorSlider& slider, TDIB& image)
   fillTo_ = to;
   shadow_ = l.Shadow;
 
-  handleColor_ = RGBOf(slider.HandleColor());
+  handleColor_ = RGBOf(slider.HandleColor()) | Opaque;
   if (slider.HandlePressedColor() != clNone)
     handleColor_ = BlendColors(RGBOf(slider.HandlePressedColor()), handleColor_, lit) | Opaque;
   const auto c = static_cast<TColor>(handleColor_);
@@ -137,7 +135,7 @@ void TSliderPainter::PaintLineRail() {
     TColor pressed = slider_.FillPressedColor();
     TRect rect{int(part.Left), int(part.Top), int(part.Right), int(part.Bottom)};
     slider_.OnAdjustFilling(&slider_, color, pressed, rect);
-    fill_ = RGBOf(color);
+    fill_ = RGBOf(color) | Opaque;
     part.Top = rect.Top;
     part.Bottom = rect.Bottom;
   }

@@ -112,9 +112,9 @@ TRect TVectorDigiWheel::GetArrowColumn() const {
 }
 
 TColor32 TVectorDigiWheel::GetFaceColor() {
-  const auto color = static_cast<TColor32>(ColorToRGB(Color()));
+  const TColor32 color = RGBOf(Color());
   if (!Pressed()) return color;
-  const bool darkText = ColorLuma(static_cast<TColor32>(ColorToRGB(QuickFont()->Color()))) < ColorLuma(color);
+  const bool darkText = ColorLuma(RGBOf(QuickFont()->Color())) < ColorLuma(color);
   return ColorAddBrightness(color, darkText ? 20 : -16);
 }
 
@@ -122,7 +122,7 @@ void TVectorDigiWheel::PaintFrame(TDIB& image, TColor32 face) {
   if (Style == VDWS_Transparent) return;
   TBtnFrameInfo info;
   info.Color = face;
-  info.BackColor = static_cast<TColor32>(ColorToRGB(GetParentBackgroundColor(this)));
+  info.BackColor = RGBOf(GetParentBackgroundColor(this));
   info.DownAmount = Pressed() ? 1 : 0;
   info.Glow = Style == VDWS_Default ? FXLevel() : 0;
   info.Rect = {0, 0, float(Width()), float(Height())};

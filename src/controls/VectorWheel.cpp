@@ -82,7 +82,7 @@ void TVectorWheel::SetGearColor(TColor value) {
 
 void TVectorWheel::SetRailColor(TColor value) {
   Super::SetRailColor(value);
-  if (!HasLook(vwAutoGearOutColor)) SetOutlineColor(ShiftByLuminance(static_cast<TColor32>(ColorToRGB(value)), -80));
+  if (!HasLook(vwAutoGearOutColor)) SetOutlineColor(ShiftByLuminance(RGBOf(value), -80));
 }
 
 void TVectorWheel::SetBodyColor(TColor value) {
@@ -100,11 +100,10 @@ void TVectorWheel::SetOutlineColor(TColor32 color) {
 }
 
 void TVectorWheel::UpdateAutoOutline() {
-  const auto rgb = [](TColor color) { return static_cast<TColor32>(ColorToRGB(color)); };
-  const TColor32 around = rgb(GetParentBackgroundColor(this));
-  if (gearStyle_ != VWG_None) return SetOutlineColor(ColorMatchLuminance(rgb(gearColor_), around, 100, 60));
+  const TColor32 around = RGBOf(GetParentBackgroundColor(this));
+  if (gearStyle_ != VWG_None) return SetOutlineColor(ColorMatchLuminance(RGBOf(gearColor_), around, 100, 60));
   const bool gauge = RailStyle == VWR_Gauge || RailStyle == VWR_FlatGauge;
-  SetOutlineColor(ColorMatchLuminance(rgb(capColor_), gauge ? rgb(RailColor()) : around, 60, gauge ? 90 : 60));
+  SetOutlineColor(ColorMatchLuminance(RGBOf(capColor_), gauge ? RGBOf(RailColor()) : around, 60, gauge ? 90 : 60));
 }
 
 // --- Geometry

@@ -225,8 +225,7 @@ void TWrapperPluginForm::LayOutCaptionButtons() {
 void TWrapperPluginForm::PaintCaption(TObject*) {
   if (!PresetSelect->Visible()) return;
   const auto unit = [this](float length) { return DispMetrics().ScaleFloor(length); };
-  const auto plate = SwapRedBlueOpaque(
-      static_cast<TColor32>(ColorAddBrightness(static_cast<TColor32>(ColorToRGB(GetBackgroundColor())), -8)));
+  const TPixel plate = SwapRedBlueOpaque(ColorAddBrightness(RGBOf(GetBackgroundColor()), -8));
   const TRect rect{PresetSelect->Left() - unit(2), unit(2), NextPresetBtn->Left() + NextPresetBtn->Width() + unit(1),
                    NewCaption->Height() - unit(2)};
   NewCaption->QuickCanvas().DIB->FillRoundRect(rect, unit(3), plate, 256);

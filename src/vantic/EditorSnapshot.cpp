@@ -46,8 +46,7 @@ void SnapshotEditor(TWinControl& editor, TSnapshotRequest& request) {
   TDIB* const image = AcquireScratchDIB(taken.Width(), taken.Height());
   const AtExit release([image] { ReleaseScratchDIB(image); });
   const TCustomForm* const form = GetParentForm(&editor);
-  const TColor background = ColorToRGB(form ? form->Color() : clBtnFace);
-  image->FillRectAlpha(taken, SwapRedBlueOpaque(static_cast<TColor32>(background)));
+  image->FillRectAlpha(taken, PixelOf(form ? form->Color() : clBtnFace));
   PaintControlTo(editor, *image, whole, taken);
 
   const std::int64_t rowBytes = 3 * std::int64_t{taken.Width()};

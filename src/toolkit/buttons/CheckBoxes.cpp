@@ -252,9 +252,9 @@ void TVectorCheckBox::PaintFace(const TRect& rect) {
   VectorRenderer* engine = image.GetVectorEngine();
   if (!engine || rect.Empty()) return;
   // A disabled mark is as faint as its caption.
-  const auto back = static_cast<TColor32>(ColorToRGB(GetParentBackgroundColor(this)));
+  const TColor32 back = RGBOf(GetParentBackgroundColor(this));
   const int strength = Enabled() && !(Options() & tbShowDisabled) ? 256 : 100;
-  const auto rgb = [=](TColor color) { return BlendColors(static_cast<TColor32>(ColorToRGB(color)), back, strength); };
+  const auto rgb = [=](TColor color) { return BlendColors(RGBOf(color), back, strength); };
   const MarkColors colors{rgb(CheckOffColor), rgb(CheckOnColor), rgb(CheckGlossColor), rgb(ExtraColor),
                           ExtraColor != clNone};
   MarkPainter(image, *engine, rect, DispMetrics(), colors, GetFXAmount()).Paint(CheckStyle);

@@ -19,8 +19,6 @@ constexpr float ShadeDepth = 86;
 /// Classic frames are drawn with single pixels, the others with the vector renderer.
 bool IsClassic(TBtnFrameStyle style) { return style < FS_VectorTransparent; }
 
-TColor32 RGBOf(TColor color) { return static_cast<TColor32>(ColorToRGB(color)); }
-
 }  // namespace
 
 void TCustomQuickBtn::PaintBackground() {

@@ -26,7 +26,7 @@ struct MenuColors {
 };
 
 MenuColors ColorsOf(TCustomQuickBtn* button) {
-  const auto color = static_cast<TColor32>(ColorToRGB(button->Color()));
+  const TColor32 color = RGBOf(button->Color());
   float h = 0, l = 0, s = 0;
   ColorToHSL(ColorAddBrightness(ExchangeRedBlue(button->QuickFont()->GetPixelColor()), -48), h, l, s);
   return {ColorAddBrightness(color, 128), HSLToColor(h, std::min(2 * l, 1.f), s), button->ShowDisabled(), {}};

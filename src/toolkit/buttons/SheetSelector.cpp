@@ -44,7 +44,7 @@ void TQuickSheetProps::Appear(TQuickWinControl*, int) { Sheet().SetVisible(true)
 
 void TQuickSheet::PaintBackground() {
   TDIB& image = *QuickCanvas().DIB;
-  image.FillRectAlpha(image.ClipRect(), SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(Color()))));
+  image.FillRectAlpha(image.ClipRect(), PixelOf(Color()));
   Super::PaintBackground();
 }
 

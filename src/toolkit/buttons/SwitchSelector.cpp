@@ -47,12 +47,11 @@ void TSwitchSelector::PaintBackground() {
 void TSwitchSelector::PaintRail(const TRail& rail) {
   TDIB& image = *QuickCanvas().DIB;
   const auto layer = [&](TColor color, double inset) {
-    const TPixel pixel = SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(color)));
     const int radius = RoundToInt(rail.Size / 2 - inset), edge = RoundToInt(inset);
     const int left = RoundToInt(rail.Left), size = RoundToInt(rail.Size),
               length = RoundToInt(rail.Last + rail.Size / 2);
     const TRect area{left, 0, left + (Horizontal() ? length : size), Horizontal() ? size : length};
-    image.FillRoundRect(Grown(area, -edge), radius, pixel, 256);
+    image.FillRoundRect(Grown(area, -edge), radius, PixelOf(color), 256);
   };
   layer(borderColor_, 0);
   layer(Color(), std::max<double>(DispMetrics().LineWidth, std::nearbyint(rail.Size * 0.05)));

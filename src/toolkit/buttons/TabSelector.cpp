@@ -77,8 +77,7 @@ TColor TQuickCustomTabSelector::GetBackgroundColor() {
 
 void TQuickCustomTabSelector::PaintBackground() {
   if (!Transparent()) {
-    const auto color = static_cast<TColor32>(HasVectorTabs() ? ColorToRGB(Color()) : 0);
-    QuickCanvas().DIB->FillRectAlpha(GetLocalRect(this), SwapRedBlueOpaque(color));
+    QuickCanvas().DIB->FillRectAlpha(GetLocalRect(this), PixelOf(HasVectorTabs() ? Color() : 0));
   }
   Super::PaintBackground();
 }
@@ -103,7 +102,7 @@ void TQuickCustomTabSelector::UpdateTab(int index, bool active) {
   tab.OnMouseMove = OnMouseMove;
 
   const auto shade = [](TColor color, int amount) {
-    return static_cast<TColor>(ColorAddBrightness(static_cast<TColor32>(ColorToRGB(color)), amount));
+    return static_cast<TColor>(ColorAddBrightness(RGBOf(color), amount));
   };
   TColor color = btnColor_ == AutoColor ? Color() : btnColor_, textColor = QuickFont()->Color();
   if (active) {

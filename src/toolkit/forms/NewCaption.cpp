@@ -104,8 +104,7 @@ void TNewCaption::SetActiveAmount(float value) {
   } else {
     const int t = RoundToInt(value * 256);
     const auto mix = [t](const TColor(&pair)[2]) {
-      return static_cast<TColor>(
-          BlendColors(static_cast<TColor32>(ColorToRGB(pair[1])), static_cast<TColor32>(ColorToRGB(pair[0])), t));
+      return static_cast<TColor>(BlendColors(RGBOf(pair[1]), RGBOf(pair[0]), t));
     };
     if (style_ == CS_Normal) SetColor(mix(colors_));
     SetTextColor(mix(textColors_));
@@ -117,7 +116,7 @@ void TNewCaption::PaintBackground() {
   TDIB& image = *QuickCanvas().DIB;
   if (style_ != CS_OwnerDraw) {
     const bool filled = style_ == CS_Normal;
-    if (filled) image.FillRectAlpha(image.ClipRect(), SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(Color()))));
+    if (filled) image.FillRectAlpha(image.ClipRect(), PixelOf(Color()));
     const int bottom = filled ? (Height() + textTop_) | 1 : Height() + textTop_;
     TRectD rect{double(textLeft_), double(textTop_), double(Width() - TextRightGap), double(bottom)};
     if (!filled && !(Options & NC_NoTextAnim)) {

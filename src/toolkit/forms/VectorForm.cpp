@@ -117,14 +117,14 @@ void TVectorForm::SetMaximized(bool value) {
 
 void TVectorForm::UpdateFrameColors() {
   float h, l, s;
-  ColorToHSL(static_cast<TColor32>(ColorToRGB(Color())), h, l, s);
+  ColorToHSL(RGBOf(Color()), h, l, s);
   frameLightColor_ = SwapRedBlueOpaque(HSLToColor(h, 0.7f, std::max(s, 0.9f)));
   frameAccentColor_ = HSLToColor(h, 0.8f, std::max(s, 0.8f)) | 0xFF000000;
 }
 
 TColor TVectorForm::GetBackgroundColor() {
   constexpr float inactiveBrightness = 4;
-  const auto color = static_cast<TColor32>(ColorToRGB(Color()));
+  const TColor32 color = RGBOf(Color());
   return static_cast<TColor>(ColorAddBrightness(color, RoundToInt(inactiveBrightness * (1 - activeLevel_))));
 }
 

@@ -40,9 +40,8 @@ std::vector<Piece> Pieces(int imageSize, int nearEdge, int farEdge, int offset, 
 
 void TWallpaper::Draw(TDIB& target, int width, int height, int alpha) const {
   if (!Image || Image->GetEmpty()) {
-    if (!Owner || alpha < 1) return;
-    const auto color = static_cast<TPixel>(ColorToRGB(Owner->Color()));
-    return target.FillRectAlpha(target.ClipRect(), ExchangeRedBlue(color) | 0xFF000000, alpha);
+    if (Owner && alpha >= 1) target.FillRectAlpha(target.ClipRect(), PixelOf(Owner->Color()), alpha);
+    return;
   }
   const auto columns = Pieces(Image->GetWidth(), Borders.Left, Borders.Right, Offset.X, width);
   for (const Piece& row : Pieces(Image->GetHeight(), Borders.Top, Borders.Bottom, Offset.Y, height)) {

@@ -172,7 +172,7 @@ void TNewMenu::RunMenus(int index) {
 
 void TNewMenu::PaintBackground() {
   TDIB& image = *QuickCanvas().DIB;
-  const auto color = static_cast<TColor32>(ColorToRGB(Color()));
+  const TColor32 color = RGBOf(Color());
   const TPixel line = SwapRedBlueOpaque(ColorAddBrightness(color, -ColorLuma(color) * 72 / 256));
   if (!Transparent())
     image.FramedFillRect(GetLocalRect(this), line, SwapRedBlueOpaque(color), 256, DispMetrics().LineWidth);
@@ -185,8 +185,7 @@ void TNewMenu::PaintBackground() {
       continue;
     }
     if (i == hotIndex_) PaintOpenLabel(image, i);
-    const TPixel text = i == hotIndex_ ? SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(ExtraColor)))
-                                       : QuickFont()->GetPixelColor();
+    const TPixel text = i == hotIndex_ ? PixelOf(ExtraColor) : QuickFont()->GetPixelColor();
     image.DrawTextRect(*QuickFont(), label.Caption, rect, TextHCenter | TextVCenterCapitals | TextNoAccelerator, text);
   }
 }
@@ -215,7 +214,7 @@ void TNewMenu::PaintOpenLabel(TDIB& image, int index) {
       fade({x, rect.Top, x + 1, rect.Bottom}, border | opaque, border, middle, -1.5f, both);
     return;
   }
-  const auto color = static_cast<TColor32>(ColorToRGB(Color()));
+  const TColor32 color = RGBOf(Color());
   const TColor32 fill = ColorAddBrightness(color, -ColorLuma(color) * 88 / 256) & ~opaque;
   const TColor32 edge = BlendColors(fill, border, 128) & ~opaque;
   const int line = DispMetrics().LineWidth, width = DefaultMenuProp->BorderWidth;

@@ -19,7 +19,7 @@ void TQuickBorderedControl::SetBevelDepth(int value) {
 void TQuickBorderedControl::PaintBackground() {
   if (borderStyle_ == TQuickBorderStyle::bsNone) return;
   ShadeBase shade;
-  ShadeBaseInit(shade, static_cast<TColor32>(ColorToRGB(GetParentBackgroundColor(this))), float(bevelDepth_));
+  ShadeBaseInit(shade, RGBOf(GetParentBackgroundColor(this)), float(bevelDepth_));
   DrawQuickBorder(borderStyle_, *QuickCanvas().DIB, GetLocalRect(this), shade);
 }
 

@@ -23,7 +23,7 @@ void TVectorBevel::SetStyle(TVectorBevelStyle value) {
 void TVectorBevel::PaintBackground() {
   TDIB& image = *QuickCanvas().DIB;
   const TRect rect = GetLocalRect(this);
-  const TPixel color = SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(Color())));
+  const TPixel color = PixelOf(Color());
   const int line = DispMetrics().LineWidth, radius = 4 * line;
   switch (style_) {
     case VB_Single:

@@ -67,7 +67,7 @@ void TQuickScroller::Dispatch(TMessage& message) {
       message.Result = DLGC_WANTARROWS;
       return;
     case CM_COLORCHANGED:
-      ShadeBaseInit(shade_, static_cast<TColor32>(ColorToRGB(Color())), 86);
+      ShadeBaseInit(shade_, RGBOf(Color()), 86);
       Invalidate();
       return Super::Dispatch(message);
     case CM_MOUSELEAVE:

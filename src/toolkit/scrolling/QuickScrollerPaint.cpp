@@ -42,7 +42,7 @@ void TQuickScroller::PaintTrack() {
   TDIB& image = *QuickCanvas().DIB;
   const int line = DispMetrics().LineWidth;
   if (style_ == ssDefault || style_ == ssSoberOpaque) {
-    image.FillRectAlpha(client, SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(GetBackgroundColor()))));
+    image.FillRectAlpha(client, PixelOf(GetBackgroundColor()));
   }
   switch (style_) {
     case ssDefault: {
@@ -130,7 +130,7 @@ TBtnFrameInfo TQuickScroller::PartFrame(TPart part) {
                                                         : BC_Square;
   TBtnFrameInfo info;
   info.Color = style_ == ssDefault ? shade_.Color : ShadeBaseApply(shade_, 1.35f);
-  info.BackColor = static_cast<TColor32>(ColorToRGB(GetBackgroundColor()));
+  info.BackColor = RGBOf(GetBackgroundColor());
   info.Rect = ToRectF(PartRect(part));
   info.Style = btnStyle_;
   info.BorderEx = BorderStyleToEx(PartBorder());

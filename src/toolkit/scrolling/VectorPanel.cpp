@@ -190,9 +190,9 @@ void TCustomVectorPanel::SetFocusColor(TColor value) {
 }
 
 TColor TCustomVectorPanel::GetBackgroundColor() {
-  const auto color = static_cast<TColor32>(ColorToRGB(Color()));
+  const TColor32 color = RGBOf(Color());
   if (!Transparent()) return static_cast<TColor>(color);
-  const auto behind = static_cast<TColor32>(ColorToRGB(GetParentBackgroundColor(this)));
+  const TColor32 behind = RGBOf(GetParentBackgroundColor(this));
   return static_cast<TColor>(BlendColors(color, behind, std::clamp(alpha_, 0, 256)));
 }
 

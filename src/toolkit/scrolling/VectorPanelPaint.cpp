@@ -8,11 +8,6 @@
 #include "toolkit/scrolling/VectorPanel.h"
 
 namespace meshlo {
-namespace {
-
-TPixel PixelOf(TColor color) { return SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(color))); }
-
-}  // namespace
 
 void TCustomVectorPanel::PaintBackground() {
   TDIB& image = *QuickCanvas().DIB;
@@ -28,8 +23,8 @@ void TCustomVectorPanel::PaintBackground() {
   const bool onlyContent = Intersection(image.ClipRect(), content) == image.ClipRect();
   if ((style_ != psSober && style_ != psSoberFocus) || onlyContent) return;
 
-  const auto own = static_cast<TColor32>(ColorToRGB(Color()));
-  const auto around = static_cast<TColor32>(ColorToRGB(GetParentBackgroundColor(this)));
+  const TColor32 own = RGBOf(Color());
+  const TColor32 around = RGBOf(GetParentBackgroundColor(this));
   const float lit = style_ == psSoberFocus ? focus_ : 0;
   // The border line is darker than the colors on both sides, and becomes lighter while the panel glows.
   const auto part = [lit](int amount, float factor) { return RoundToInt((1 - factor * lit) * amount); };
@@ -83,8 +78,7 @@ void TCustomVectorPanel::PaintTab(TDIB& image, const TRectD& rect, TPixel border
   VectorRenderer* engine = image.GetVectorEngine();
   if (!engine) return;
   const TColor base = Has(sbCaptionParentCol) ? GetParentBackgroundColor(this) : Color();
-  const TColor32 color =
-      ColorAddLuma(static_cast<TColor32>(ColorToRGB(base)), Has(sbCaptionParentCol) ? 0 : captionDarken_);
+  const TColor32 color = ColorAddLuma(RGBOf(base), Has(sbCaptionParentCol) ? 0 : captionDarken_);
   const double line = DispMetrics().ThinLineWidthF, height = rect.Bottom - rect.Top;
   const double out = Has(sbSolidBorder) ? 0 : 5 * line;  // moves the outer sides under the border of the panel
   engine->SetFillColor(color | 0xFF000000);

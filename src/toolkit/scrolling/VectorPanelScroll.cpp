@@ -170,7 +170,7 @@ void TCustomVectorPanel::ApplyScrollerLook() {
     const bool classic = axis.Bar->BtnStyle() == FS_QueskFlat2;
     const TNumBarOptions options = axis.Bar->Options();
     axis.Bar->SetOptions(classic ? options | nbNotPressed : options & ~nbNotPressed);
-    const auto color = static_cast<TColor32>(ColorToRGB(scrollerColor_));
+    const TColor32 color = RGBOf(scrollerColor_);
     axis.Bar->SetColor(classic ? static_cast<TColor>(ColorAddLuma(color, 192)) : scrollerColor_);
   }
 }

@@ -140,7 +140,7 @@ void TQuickLabel::PaintPlate(TDIB& image, TPixel color) {
 
 void TQuickLabel::PaintBackground() {
   TDIB& image = *QuickCanvas().DIB;
-  const auto color = static_cast<TColor32>(ColorToRGB(Color()));
+  const TColor32 color = RGBOf(Color());
   if (!(options_ & loTransparent)) PaintPlate(image, SwapRedBlueOpaque(color));
 
   TRectD rect{0, 0, double(Width()), double(Height())};

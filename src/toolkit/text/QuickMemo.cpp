@@ -100,7 +100,7 @@ void TQuickCustomMemo::SetTextMargins(int x, int y) {
 
 void TQuickCustomMemo::SetSelColor(TPixel value) {
   selColor_ = value;
-  const auto own = static_cast<TColor32>(ColorToRGB(Color()));
+  const TColor32 own = RGBOf(Color());
   SetFocusColor(static_cast<TColor>(BlendColors(ExchangeRedBlue(value), own, 160) & 0xFFFFFF));
   InvalidateView();
 }

@@ -219,7 +219,7 @@ void TQuickCustomMemo::PaintText(TDIB& image) {
 
 void TQuickCustomMemo::PaintFades(TDIB& image) {
   const TRect view = GetViewRect();
-  const TPixel ground = SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(GetBackgroundColor())));
+  const TPixel ground = PixelOf(GetBackgroundColor());
   for (int i = 0; i < marginY_; ++i) {
     const int alpha = 256 - RoundToInt((i + 1) * 256.0 / (marginY_ + 1));
     image.FillRectAlpha({view.Left, view.Top + i, view.Right, view.Top + i + 1}, ground, alpha);
