@@ -41,7 +41,7 @@ void StartAndJoin(benchmark::State& state) {
     state.SetIterationTime(time.count());
     rounds.push_back(time.count() * 1e6);
   }
-  std::sort(rounds.begin(), rounds.end());
+  std::ranges::sort(rounds);
   state.counters["jobs"] = block->JobCount;
   state.counters["median_us"] = rounds[rounds.size() / 2];
   state.counters["p99_us"] = rounds[rounds.size() * 99 / 100];

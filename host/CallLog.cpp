@@ -50,8 +50,7 @@ RequestKind KindOf(std::int64_t request, std::int64_t index) {
   if (request == HostRequest::GetFolder && (index == HostFolder::Generator || index == HostFolder::Effect)) {
     return {request, Kind::Integer, Kind::Text};
   }
-  const auto* found = std::find_if(std::begin(RequestKinds), std::end(RequestKinds),
-                                   [request](const RequestKind& kind) { return kind.Request == request; });
+  const auto* found = std::ranges::find(RequestKinds, request, &RequestKind::Request);
   return found == std::end(RequestKinds) ? RequestKind{request, Kind::Integer, Kind::Integer} : *found;
 }
 

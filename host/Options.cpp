@@ -190,7 +190,7 @@ constexpr Option Table[] = {
 
 template <class Row, std::size_t Count>
 const Row* Find(const Row (&rows)[Count], std::string_view name) {
-  const Row* found = std::find_if(rows, rows + Count, [name](const Row& row) { return row.Name == name; });
+  const Row* found = std::ranges::find(rows, name, &Row::Name);
   return found == rows + Count ? nullptr : found;
 }
 
@@ -272,11 +272,8 @@ Options ParseOptions(std::span<const char* const> words) {
   if (!options.Project.empty()) OpenProject(options);
   MakePathsAbsolute(options);
   SendNotes(options);
-  std::stable_sort(options.Midi.begin(), options.Midi.end(), [](const MidiEvent& a, const MidiEvent& b) {
-    return std::tie(a.Frame, a.NoteStart) < std::tie(b.Frame, b.NoteStart);
-  });
-  std::stable_sort(options.Params.begin(), options.Params.end(),
-                   [](const ParamChange& a, const ParamChange& b) { return a.Frame < b.Frame; });
+  std::ranges::stable_sort(options.Midi, {}, [](const MidiEvent& e) { return std::tie(e.Frame, e.NoteStart); });
+  std::ranges::stable_sort(options.Params, {}, &ParamChange::Frame);
   return options;
 }
 

@@ -181,7 +181,7 @@ bool IsOffscreen() { return !HasX11() && !QGuiApplication::platformName().starts
 
 void SendToApplications(int event) {
   for (Application* application : std::vector(Applications())) {
-    if (std::find(Applications().begin(), Applications().end(), application) != Applications().end()) {
+    if (std::ranges::find(Applications(), application) != Applications().end()) {
       application->Send(event);
     }
   }

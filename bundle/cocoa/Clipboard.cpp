@@ -121,7 +121,7 @@ std::int32_t QNClipboardSetData(std::uint32_t format, GlobalHandle data) {
 std::uint32_t QNRegisterClipboardFormat(BridgeString* name) {
   auto& formats = RegisteredFormats();
   const QString wanted = FromBridge(name);
-  const auto found = std::find(formats.begin(), formats.end(), wanted);
+  const auto found = std::ranges::find(formats, wanted);
   const auto index = static_cast<std::uint32_t>(found - formats.begin());
   if (found == formats.end()) formats.push_back(wanted);
   return FirstRegisteredFormat + index;

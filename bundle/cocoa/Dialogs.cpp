@@ -63,9 +63,7 @@ PreparedAnswers<PanelAnswer>& PanelAnswers() {
 std::int64_t HarmlessAnswer(std::uint16_t buttons) {
   for (const std::uint16_t harmless : HarmlessButtons) {
     if (!(buttons & harmless)) continue;
-    return std::find_if(std::begin(ButtonKinds), std::end(ButtonKinds),
-                        [harmless](const ButtonKind& kind) { return kind.Bit == harmless; })
-        ->Answer;
+    return std::ranges::find(ButtonKinds, harmless, &ButtonKind::Bit)->Answer;
   }
   return AlertAnswer::Cancel;
 }

@@ -66,8 +66,8 @@ Editor* Editor::Find(VstWindow window) {
 }
 
 bool Editor::ExistsIn(Window& surface) {
-  return std::any_of(Editors().begin(), Editors().end(),
-                     [&](const Editor* editor) { return editor->view_ && editor->view_->Surface() == &surface; });
+  return std::ranges::any_of(
+      Editors(), [&](const Editor* editor) { return editor->view_ && editor->view_->Surface() == &surface; });
 }
 
 bool Editor::ShownIn(const Window& surface) const {
@@ -75,19 +75,19 @@ bool Editor::ShownIn(const Window& surface) const {
 }
 
 bool Editor::ListensToKeys(Window& surface) {
-  return std::any_of(Editors().begin(), Editors().end(), [&](const Editor* editor) {
+  return std::ranges::any_of(Editors(), [&](const Editor* editor) {
     return editor->ShownIn(surface) && X11ListensToKeys(editor->native_->winId());
   });
 }
 
 bool Editor::ShowsMenu(Window& surface) {
-  return std::any_of(Editors().begin(), Editors().end(), [&](const Editor* editor) {
+  return std::ranges::any_of(Editors(), [&](const Editor* editor) {
     return editor->ShownIn(surface) && X11ShowsMenu(editor->native_->winId());
   });
 }
 
 bool Editor::SendKey(Window& surface, const QKeyEvent& event) {
-  return std::any_of(Editors().begin(), Editors().end(), [&](const Editor* editor) {
+  return std::ranges::any_of(Editors(), [&](const Editor* editor) {
     return editor->ShownIn(surface) && SendX11Key(editor->native_->winId(), event.type() == QEvent::KeyPress,
                                                   event.nativeScanCode(), event.nativeModifiers());
   });
@@ -98,7 +98,7 @@ void Editor::Adopt(std::uintptr_t window) {
   const auto owners = X11OwnerChain(window);
   for (const Editor* editor : Editors()) {
     Window* const surface = editor->view_ ? editor->view_->Surface() : nullptr;
-    if (!surface || std::find(owners.begin(), owners.end(), editor->native_->winId()) == owners.end()) continue;
+    if (!surface || std::ranges::find(owners, editor->native_->winId()) == owners.end()) continue;
     // Some window managers have already placed the dialog behind our window. It is raised before its owner is set:
     // afterwards, IceWM wrongly assumes that it is in front.
     RaiseX11Window(QtDisplay(), window);

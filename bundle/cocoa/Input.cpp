@@ -194,7 +194,7 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
                  : event.type() == QEvent::MouseButtonRelease ? MouseAction::Up
                                                               : MouseAction::Move;
   if (mouse.Action != MouseAction::Move) {
-    const auto* button = std::find(std::begin(Buttons), std::end(Buttons), event.button());
+    const auto* button = std::ranges::find(Buttons, event.button());
     if (button == std::end(Buttons)) return false;
     mouse.Button = static_cast<std::int32_t>(button - Buttons);
   }

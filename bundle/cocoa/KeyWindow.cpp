@@ -74,7 +74,7 @@ Window* LastKeyWindow(const NativeWindow* surface) {
 bool FocusIsInside() {
   const auto chain = X11FocusChain();
   return std::any_of(Window::All().begin(), Window::All().end(), [&](Window* window) {
-    return window->Native().handle() && std::find(chain.begin(), chain.end(), window->Native().winId()) != chain.end();
+    return window->Native().handle() && std::ranges::find(chain, window->Native().winId()) != chain.end();
   });
 }
 
@@ -84,7 +84,7 @@ bool IsMenu(Window& window) { return window.Surface().Native().type() == Qt::Too
 /// was key before.
 Window* KeyboardOwner() {
   if (!keyWindow || !IsMenu(*keyWindow)) return keyWindow;
-  const auto opener = std::find_if(History().begin(), History().end(), [](Window* window) { return !IsMenu(*window); });
+  const auto opener = std::ranges::find_if(History(), [](Window* window) { return !IsMenu(*window); });
   return opener == History().end() ? nullptr : *opener;
 }
 

@@ -65,7 +65,7 @@ constexpr NamedKey ControlCharacters[] = {
 };
 
 const NamedKey* FindKey(std::span<const NamedKey> keys, int key) {
-  const auto found = std::find_if(keys.begin(), keys.end(), [key](const NamedKey& named) { return named.Key == key; });
+  const auto found = std::ranges::find(keys, key, &NamedKey::Key);
   return found == keys.end() ? nullptr : &*found;
 }
 
@@ -87,7 +87,7 @@ int MacKeyFromEvdev(int code) {
 }
 
 int EvdevFromMacKey(int key) {
-  const auto found = std::find(MacKeys.begin(), MacKeys.end(), key);
+  const auto found = std::ranges::find(MacKeys, key);
   return found == MacKeys.end() || key == None ? -1 : static_cast<int>(found - MacKeys.begin());
 }
 

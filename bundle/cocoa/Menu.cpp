@@ -33,8 +33,7 @@ constexpr std::pair<int, Qt::Key> NamedKeys[] = {
 int KeyOf(int code) {
   constexpr int FirstFunctionKey = 112, LastFunctionKey = 135;
   if (code >= FirstFunctionKey && code <= LastFunctionKey) return Qt::Key_F1 + code - FirstFunctionKey;
-  const auto named =
-      std::find_if(std::begin(NamedKeys), std::end(NamedKeys), [code](const auto& key) { return key.first == code; });
+  const auto named = std::ranges::find(NamedKeys, code, &std::pair<int, Qt::Key>::first);
   return named == std::end(NamedKeys) ? code : int{named->second};
 }
 

@@ -44,7 +44,7 @@ void View::SetParent(View* parent, View* nextSibling) {
   parent_ = parent;
   if (parent_) {
     auto& siblings = parent_->children_;
-    siblings.insert(std::find(siblings.begin(), siblings.end(), nextSibling), this);
+    siblings.insert(std::ranges::find(siblings, nextSibling), this);
     Exposed();
   }
   Rearranged();

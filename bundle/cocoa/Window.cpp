@@ -158,7 +158,7 @@ void Window::GrabForMenu() {
   const auto isOpenMenu = [](const Window* window) {
     return window->level_ == WindowLevel::Menu && !window->ignoresMouse_ && window->native_->isVisible();
   };
-  const auto menu = std::find_if(Windows().begin(), Windows().end(), isOpenMenu);
+  const auto menu = std::ranges::find_if(Windows(), isOpenMenu);
   if (menu == Windows().end()) return;
   GrabX11Pointer(QtDisplay(), (*menu)->native_->winId());
 }
@@ -203,7 +203,7 @@ void Window::SetZOrder(bool front) {
   auto& windows = Windows();
   std::erase(windows, this);
   const auto sameLevel = [floating = Floats()](const Window* window) { return window->Floats() == floating; };
-  const auto first = std::find_if(windows.begin(), windows.end(), sameLevel);
+  const auto first = std::ranges::find_if(windows, sameLevel);
   if (front) {
     windows.insert(Floats() ? windows.begin() : first, this);
     if (!native_->isVisible() || !HasX11()) return;

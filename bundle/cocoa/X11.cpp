@@ -183,10 +183,10 @@ bool X11ShowsMenu(std::uintptr_t window) {
   };
   const auto roots = RelativesOf(display, DefaultRootWindow(display)).Children;
   const auto children = RelativesOf(display, window).Children;
-  return std::any_of(children.begin(), children.end(), [&](Window child) {
+  return std::ranges::any_of(children, [&](Window child) {
     // Qt may add a window of its own to ours. Menus from Qt's connection are ours, not the plug-in's.
     if (connectionOf(child) == connectionOf(window)) return false;
-    return std::any_of(roots.begin(), roots.end(), [&](Window menu) { return isMenuOf(menu, child); });
+    return std::ranges::any_of(roots, [&](Window menu) { return isMenuOf(menu, child); });
   });
 }
 

@@ -50,7 +50,7 @@ class AnimationTimer final : public IAnimationTimer {
 
   AnimationStatus Register(AnimationCallback callback, void* data) override {
     if (!callback) return AnimationFailed;
-    const bool known = std::any_of(animations_.begin(), animations_.end(), [=](const Animation& animation) {
+    const bool known = std::ranges::any_of(animations_, [=](const Animation& animation) {
       return !animation.Removed && animation.Callback == callback && animation.Data == data;
     });
     if (known) return AnimationAlreadyRuns;

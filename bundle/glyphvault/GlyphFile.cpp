@@ -91,9 +91,9 @@ class OutlineBuilder {
 
   GlyphOutline Take(double advance) {
     GlyphOutline glyph(static_cast<int>(points_.size()), static_cast<int>(ends_.size()));
-    std::copy(points_.begin(), points_.end(), glyph.Outline.points);
-    std::copy(tags_.begin(), tags_.end(), glyph.Outline.tags);
-    std::copy(ends_.begin(), ends_.end(), glyph.Outline.contours);
+    std::ranges::copy(points_, glyph.Outline.points);
+    std::ranges::copy(tags_, glyph.Outline.tags);
+    std::ranges::copy(ends_, glyph.Outline.contours);
     glyph.Advance = advance * scale_;
     return glyph;
   }
@@ -112,9 +112,9 @@ class OutlineBuilder {
       ends.push_back(static_cast<short>(points.size() - 1));
     });
     GlyphOutline shape(static_cast<int>(points.size()), static_cast<int>(ends.size()));
-    std::copy(points.begin(), points.end(), shape.Outline.points);
+    std::ranges::copy(points, shape.Outline.points);
     std::fill_n(shape.Outline.tags, points.size(), FT_CURVE_TAG_ON);
-    std::copy(ends.begin(), ends.end(), shape.Outline.contours);
+    std::ranges::copy(ends, shape.Outline.contours);
     return shape;
   }
 

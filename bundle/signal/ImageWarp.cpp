@@ -108,7 +108,7 @@ IppStatus Warp(const std::uint8_t* pixels, IppiSize size, int step, IppiRect rec
                       std::min(rect.y + rect.height, size.height)};
   if (source.Left >= source.Right || source.Top >= source.Bottom) return ippStsSizeErr;
   const Map toSquare = Inverse(SquareToQuad(destQuad, affine)), toSource = SquareToQuad(sourceQuad, affine);
-  if (!std::all_of(toSquare.begin(), toSquare.end(), [](double v) { return std::isfinite(v); })) return ippStsBadArgErr;
+  if (!std::ranges::all_of(toSquare, [](double v) { return std::isfinite(v); })) return ippStsBadArgErr;
 
   auto range = [&](int axis, int first, int count, int& from, int& to) {
     double low = destQuad[0][axis], high = low;

@@ -233,9 +233,7 @@ void RegistryLog::Load() {
     if (HeaderOf(lines) <= HeaderOf(copied)) {
       const std::size_t own = lines.size();
       lines.insert(lines.end(), copied.begin(), copied.end());
-      std::stable_sort(lines.begin(), lines.end(), [](std::string_view a, std::string_view b) {
-        return a.substr(0, TimeLength) < b.substr(0, TimeLength);
-      });
+      std::ranges::stable_sort(lines, {}, [](std::string_view line) { return line.substr(0, TimeLength); });
       lines.erase(std::unique(lines.begin(), lines.end()), lines.end());
       damaged |= lines.size() != own;
     }

@@ -25,7 +25,7 @@ T Get(ByteReader& reader) {
 double GetExtended(ByteReader& reader) {
   std::uint8_t value[10] = {};
   const auto bytes = reader.Take(sizeof value);
-  std::reverse_copy(bytes.begin(), bytes.end(), reinterpret_cast<std::byte*>(value));
+  std::ranges::reverse_copy(bytes, reinterpret_cast<std::byte*>(value));
   return ExtendedToDouble(value);
 }
 

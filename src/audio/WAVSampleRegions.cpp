@@ -30,7 +30,7 @@ void TWAVSample::Validate(unsigned options) {
   std::erase_if(Regions, [this](const TWAVRegion& region) {
     return region.Start < 0 || region.Start >= region.End || region.Start >= Length();
   });
-  std::stable_sort(Regions.begin(), Regions.end(), StartsBefore);
+  std::ranges::stable_sort(Regions, StartsBefore);
   for (std::size_t i = 0; i < Regions.size(); ++i) {
     TWAVRegion& region = Regions[i];
     if (!region.IsMarker()) {
@@ -51,14 +51,14 @@ std::size_t TWAVSample::AddRegion(StringView name, std::int64_t start, std::int6
   region.Name = name;
   region.End = end == TWAVRegion::Marker ? end : std::min(end, Length() - 1);
   region.Start = std::min(start, region.End);
-  const auto place = Regions.insert(std::upper_bound(Regions.begin(), Regions.end(), region, StartsBefore), region);
+  const auto place = Regions.insert(std::ranges::upper_bound(Regions, region, StartsBefore), region);
   return static_cast<std::size_t>(place - Regions.begin());
 }
 
 std::int64_t TWAVSample::RegionEnd(std::size_t index) const {
   const TWAVRegion& region = Regions[index];
   if (!region.IsMarker()) return region.End;
-  const auto next = std::upper_bound(Regions.begin(), Regions.end(), region, StartsBefore);
+  const auto next = std::ranges::upper_bound(Regions, region, StartsBefore);
   return next == Regions.end() ? Length() - 1 : next->Start - 1;
 }
 

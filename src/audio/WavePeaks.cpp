@@ -86,9 +86,8 @@ bool TWAVSample::HasMipMap(std::int32_t blockFrames, int channel) const {
 
 const TWAVMipMap& TWAVSample::GetMipMap(std::int32_t blockFrames, int channel) {
   std::list<TWAVMipMap>& maps = caches_.MipMaps;
-  auto map = std::find_if(maps.begin(), maps.end(), [=](const TWAVMipMap& other) {
-    return other.BlockFrames == blockFrames && other.Channel == channel;
-  });
+  auto map = std::ranges::find_if(
+      maps, [=](const TWAVMipMap& other) { return other.BlockFrames == blockFrames && other.Channel == channel; });
   if (map == maps.end()) map = maps.insert(map, TWAVMipMap{blockFrames, channel, {}, {}});
   if (map->CoveredLength == Length()) return *map;
 

@@ -9,16 +9,14 @@ namespace meshlo {
 
 void RequestPlaceInChain(TEditorOwner& owner) {
   const auto& outputs = owner.GetMap().ToNode->ActiveInputs;
-  const auto main =
-      std::find_if(outputs.begin(), outputs.end(), [](const TModularInput* port) { return port->IsMain; });
+  const auto main = std::ranges::find(outputs, true, &TModularInput::IsMain);
   owner.ModuleRequest.ConnectPort = main == outputs.end() ? nullptr : *main;
   owner.ModuleRequest.InChain = true;
 }
 
 void ConnectHostMidi(TEditorOwner& owner, TModularModule& module) {
   const auto& inputs = module.ActiveInputs;
-  const auto notes = std::find_if(inputs.begin(), inputs.end(),
-                                  [](const TModularInput* port) { return port->IOType == PortType::Event; });
+  const auto notes = std::ranges::find(inputs, PortType::Event, &TModularInput::IOType);
   if (notes == inputs.end()) return;
   if (TModularIO* midi = owner.EnableHostEventPort(false, 0)) midi->ConnectTo(*notes);
 }

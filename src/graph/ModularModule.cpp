@@ -12,7 +12,7 @@ namespace {
 template <class Ports>
 auto Place(const Ports& ports, PortType type, std::ptrdiff_t position) {
   const auto before = std::find_if(ports.rbegin(), ports.rend(), [&](auto& port) { return port->IOType < type; });
-  const auto after = std::find_if(ports.begin(), ports.end(), [&](auto& port) { return port->IOType > type; });
+  const auto after = std::ranges::find_if(ports, [&](auto& port) { return port->IOType > type; });
   const std::ptrdiff_t end = after - ports.begin();
   return ports.begin() + (position < 0 ? end : std::min(before.base() - ports.begin() + position, end));
 }
@@ -20,7 +20,7 @@ auto Place(const Ports& ports, PortType type, std::ptrdiff_t position) {
 /// Removes the port and moves the last one into the gap.
 template <class Ports>
 typename Ports::value_type Extract(Ports& ports, const TModularIO* port) {
-  const auto found = std::find_if(ports.begin(), ports.end(), [&](auto& other) { return &*other == port; });
+  const auto found = std::ranges::find_if(ports, [&](auto& other) { return &*other == port; });
   if (found == ports.end()) return nullptr;
   std::swap(*found, ports.back());
   auto taken = std::move(ports.back());
@@ -58,13 +58,13 @@ void ListPotentials(const Ports& ports, std::vector<TModularPotentialIO>& potent
 
 template <class Ports>
 TModularIO* PortOf(const Ports& ports, std::uint64_t id) {
-  const auto found = std::ranges::find_if(ports, [id](const auto& port) { return port->ID == id; });
+  const auto found = std::ranges::find(ports, id, &TModularIO::ID);
   return found == ports.end() ? nullptr : found->get();
 }
 
 template <class Ports>
 bool HasType(const Ports& ports, PortType type) {
-  return std::any_of(ports.begin(), ports.end(), [&](auto& port) { return port->IOType == type; });
+  return std::ranges::any_of(ports, [&](auto& port) { return port->IOType == type; });
 }
 
 }  // namespace

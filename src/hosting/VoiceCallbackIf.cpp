@@ -9,7 +9,7 @@ TVoiceCallbackIf::~TVoiceCallbackIf() { NotifyListeners(0); }
 int TVoiceCallbackIf::AddListener(TVoiceCallbackListenerIf* listener) {
   const std::scoped_lock lock(lock_);
   hadListeners_ = true;
-  if (std::find(listeners_.begin(), listeners_.end(), listener) == listeners_.end()) listeners_.push_back(listener);
+  if (std::ranges::find(listeners_, listener) == listeners_.end()) listeners_.push_back(listener);
   return static_cast<int>(listeners_.size());
 }
 

@@ -280,7 +280,7 @@ void TModularPlugin::HideParamPort(bool isInput, std::uint32_t portIndex) {
 TModularIO* TModularPlugin::FindParamPort(bool isInput, std::uint32_t portIndex) const {
   const std::scoped_lock hold(paramPortsLock_);
   const std::vector<TModularIO*>& ports = isInput ? paramInputs_ : paramOutputs_;
-  const auto found = std::ranges::find_if(ports, [=](auto* port) { return port->PortIndex == portIndex; });
+  const auto found = std::ranges::find(ports, portIndex, &TModularIO::PortIndex);
   return found == ports.end() ? nullptr : *found;
 }
 

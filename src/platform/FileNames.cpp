@@ -57,7 +57,7 @@ String CleanFileName(StringView name) {
 String ValidateFileName(StringView name, StringView forbidden) {
   String valid = CleanFileName(name);
   const String upper = UpperCase(valid);
-  const bool device = std::find(std::begin(DeviceNames), std::end(DeviceNames), upper) != std::end(DeviceNames);
+  const bool device = std::ranges::find(DeviceNames, upper) != std::end(DeviceNames);
   if (device || valid == u"." || valid == u"..") valid = forbidden;
   return ToUtf16(CutUtf8(ToUtf8(valid), LongestFileName));
 }

@@ -179,8 +179,7 @@ struct FolderScan {
   }
 
   static void SortNaturally(std::vector<String>& names) {
-    std::stable_sort(names.begin(), names.end(),
-                     [](const String& a, const String& b) { return CompareNatural(a, b) < 0; });
+    std::ranges::stable_sort(names, [](const String& a, const String& b) { return CompareNatural(a, b) < 0; });
   }
 };
 

@@ -89,8 +89,7 @@ const ProcessorFacts& Processor() { return facts; }
 
 ProcessorFacts ReadProcessorFacts(const CpuidLeaves& leaves) {
   ProcessorFacts result;
-  const auto vendor =
-      std::find(std::begin(Vendors), std::end(Vendors), std::string_view(leaves.Vendor, sizeof leaves.Vendor));
+  const auto vendor = std::ranges::find(Vendors, std::string_view(leaves.Vendor, sizeof leaves.Vendor));
   if (vendor != std::end(Vendors)) result.Vendor = static_cast<CpuVendor>(vendor - Vendors);
 
   for (const FeatureBit& bit : FeatureBits) {

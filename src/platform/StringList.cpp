@@ -160,7 +160,7 @@ int TStringList::IndexOf(StringView text) const {
 }
 
 int TStringList::IndexOfObject(const void* object) const {
-  const auto at = std::find_if(begin(), end(), [object](const Item& item) { return item.Object == object; });
+  const auto at = std::ranges::find(items_, object, &Item::Object);
   return at == end() ? -1 : static_cast<int>(at - begin());
 }
 
@@ -301,7 +301,7 @@ void TStringList::SetCapacity(int capacity) {
   if (capacity == Capacity()) return;
   std::vector<Item> items;
   items.reserve(static_cast<std::size_t>(capacity));
-  std::move(items_.begin(), items_.end(), std::back_inserter(items));
+  std::ranges::move(items_, std::back_inserter(items));
   items_ = std::move(items);
 }
 

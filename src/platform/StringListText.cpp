@@ -17,9 +17,7 @@ constexpr ByteOrderMark Marks[] = {
 };
 
 std::string_view MarkOf(TextEncoding encoding) {
-  return std::find_if(std::begin(Marks), std::end(Marks),
-                      [=](const ByteOrderMark& m) { return m.Encoding == encoding; })
-      ->Bytes;
+  return std::ranges::find(Marks, encoding, &ByteOrderMark::Encoding)->Bytes;
 }
 
 String Decode(std::string_view bytes, TextEncoding encoding) {

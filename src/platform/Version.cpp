@@ -62,7 +62,7 @@ String GetFileProductVersion(StringView path) {
 String GetFileVersionText(StringView path, unsigned flags) {
   String text = GetFileProductVersion(path);
   if (flags & PlainSeparators) {
-    std::replace(text.begin(), text.end(), u',', u'.');
+    std::ranges::replace(text, u',', u'.');
     std::erase(text, u' ');
   }
   return flags & NormalizedVersion ? NormalizeVersionText(text) : text;

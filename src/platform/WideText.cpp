@@ -34,7 +34,7 @@ int Sign(int value) { return (value > 0) - (value < 0); }
 
 String WideUpperCase(StringView text) {
   String upper(text);
-  std::transform(upper.begin(), upper.end(), upper.begin(), WideUpper);
+  std::ranges::transform(upper, upper.begin(), WideUpper);
   return upper;
 }
 

@@ -147,7 +147,7 @@ void THostPorts::AddAudioPort(std::unique_ptr<TModularIO> port, bool sorted) {
     const std::int32_t index = entry.Host->HostPortIndex;
     const auto next = !sorted      ? ports.end()
                       : index == 0 ? ports.begin()
-                                   : std::find_if(ports.begin(), ports.end(), [index](const AudioPort& other) {
+                                   : std::ranges::find_if(ports, [index](const AudioPort& other) {
                                        return other.Host->HostPortIndex != 0 && other.Host->HostPortIndex > index;
                                      });
     position = next - ports.begin();
@@ -273,7 +273,7 @@ TModularIO* THostPorts::EnableEventPort(bool isInput, std::int32_t hostIndex) {
 
 void THostPorts::ReportNoteInput() {
   const auto& ports = map_.FromNode->ActiveOutputs;
-  const bool noteInput = std::any_of(ports.begin(), ports.end(), [](const TModularOutput* port) {
+  const bool noteInput = std::ranges::any_of(ports, [](const TModularOutput* port) {
     const auto* host = dynamic_cast<const THostEventOutput*>(port);
     return host && host->HostPortIndex >= 0;
   });

@@ -28,7 +28,7 @@ TParamLink TParamLinkTable::Get(std::int64_t index) const {
 
 std::int32_t TParamLinkTable::Add(const TParamLink& link) {
   const std::scoped_lock lock(lock_);
-  const auto free = std::find_if(links_.begin(), links_.end(), [](const TParamLink& one) { return !one.Port; });
+  const auto free = std::ranges::find(links_, nullptr, &TParamLink::Port);
   if (free == links_.end()) return -1;
   *free = link;
   const auto index = static_cast<std::int32_t>(free - links_.begin());
@@ -53,7 +53,7 @@ void TParamLinkTable::UpdateRange(std::int64_t index, const TParamLink& link) {
 
 void TParamLinkTable::ClearAll() {
   const std::scoped_lock lock(lock_);
-  std::fill(links_.begin(), links_.end(), TParamLink{});
+  std::ranges::fill(links_, TParamLink{});
   highestUsed_ = -1;
 }
 

@@ -17,7 +17,7 @@ class TStateRecord {
   TStateRecord() = default;
   TStateRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
     const auto data = ReadChunkData(ref, chunk, Size);
-    std::copy(data.begin(), data.end(), bytes_.begin());
+    std::ranges::copy(data, bytes_.begin());
   }
 
   template <StoredValue T>

@@ -89,9 +89,8 @@ String TInstalledPlugin::GetFileName(std::int32_t kind, std::uint8_t bitSize) co
 }
 
 bool TInstalledPlugin::HasFile(std::int32_t kind, std::uint8_t bitSize) const {
-  return std::any_of(files_.begin(), files_.end(), [&](const auto& entry) {
-    return entry.second->PlugClass == kind && entry.second->BitSize == bitSize;
-  });
+  return std::ranges::any_of(
+      files_, [&](const auto& entry) { return entry.second->PlugClass == kind && entry.second->BitSize == bitSize; });
 }
 
 TPluginFileInfo& TInstalledPlugin::BestFile() const {
@@ -104,13 +103,11 @@ TPluginFileInfo& TInstalledPlugin::BestFile() const {
 std::uint8_t TInstalledPlugin::BestScanFlags() const { return BestFile().ScanFlags; }
 
 bool TInstalledPlugin::HasUsableFile() const {
-  return std::any_of(files_.begin(), files_.end(),
-                     [](const auto& entry) { return !(entry.second->ScanFlags & ScanFlag::Failed); });
+  return std::ranges::any_of(files_, [](const auto& entry) { return !(entry.second->ScanFlags & ScanFlag::Failed); });
 }
 
 bool TInstalledPlugin::HasNewFile() const {
-  return std::any_of(files_.begin(), files_.end(),
-                     [](const auto& entry) { return entry.second->ScanFlags & ScanFlag::New; });
+  return std::ranges::any_of(files_, [](const auto& entry) { return entry.second->ScanFlags & ScanFlag::New; });
 }
 
 KnownState TInstalledPlugin::BitSizeState(std::uint8_t bitSize) const {
@@ -142,7 +139,7 @@ KnownState TInstalledPlugin::GeneratorState() const {
 }
 
 bool TInstalledPlugin::ContainsFilesOf(const TInstalledPlugin& other, unsigned criteria) const {
-  return !files_.empty() && std::all_of(files_.begin(), files_.end(), [&](const auto& entry) {
+  return !files_.empty() && std::ranges::all_of(files_, [&](const auto& entry) {
     const auto counterpart = other.files_.find(entry.first);
     return counterpart != other.files_.end() &&
            TPluginFileInfo::MatchFileInfos(*entry.second, *counterpart->second, criteria);
@@ -185,7 +182,7 @@ KindDescription TInstalledPlugin::Describe(bool shortSeparator) const {
   unsigned bitSizes = 0;
   for (const auto& [slot, file] : files_) {
     if (file->ScanFlags & ScanFlag::Failed) continue;
-    if (std::find(kinds.begin(), kinds.end(), file->PlugClass) == kinds.end()) kinds.push_back(file->PlugClass);
+    if (std::ranges::find(kinds, file->PlugClass) == kinds.end()) kinds.push_back(file->PlugClass);
     if (file->BitSize == PluginBits::Bits32) bitSizes |= DescribeBits::Bits32;
     if (file->BitSize == PluginBits::Bits64) bitSizes |= DescribeBits::Bits64;
   }

@@ -24,7 +24,7 @@ bool SameName(std::string_view a, std::string_view b) {
   const auto same = [](char x, char y) {
     return x == y || ToLower(static_cast<unsigned char>(x)) == ToLower(static_cast<unsigned char>(y));
   };
-  if (std::equal(a.begin(), a.end(), b.begin(), b.end(), same)) return true;
+  if (std::ranges::equal(a, b, same)) return true;
   return !IsAscii(a) && !IsAscii(b) && SameText(NormalizeStringNFC(ToUtf16(a)), NormalizeStringNFC(ToUtf16(b)));
 }
 

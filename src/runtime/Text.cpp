@@ -42,7 +42,7 @@ void Append(std::string& text, char32_t c) {
 /// same in both encodings.
 template <class View>
 std::size_t AsciiPrefixLength(View text) {
-  const auto other = std::find_if(text.begin(), text.end(), [](auto c) { return c < 0 || c >= 0x80; });
+  const auto other = std::ranges::find_if(text, [](auto c) { return c < 0 || c >= 0x80; });
   return static_cast<std::size_t>(other - text.begin());
 }
 
@@ -64,7 +64,7 @@ std::string Narrow(StringView text) {
 template <class Change>
 String Map(StringView text, Change change) {
   String result(text);
-  std::transform(result.begin(), result.end(), result.begin(), change);
+  std::ranges::transform(result, result.begin(), change);
   return result;
 }
 
@@ -182,7 +182,7 @@ String IntToText(std::int64_t value) { return ToUtf16(std::to_string(value)); }
 String IntToHex(std::uint64_t value, int digits) {
   String text;
   for (; value || digits > 0; value >>= 4, --digits) text += u"0123456789ABCDEF"[value & 15];
-  std::reverse(text.begin(), text.end());
+  std::ranges::reverse(text);
   return text;
 }
 

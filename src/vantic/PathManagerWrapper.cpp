@@ -19,8 +19,7 @@ void TSearchDirStringList::Add(const char* name, std::int64_t value) {
 }
 
 void TSearchDirStringList::Sort() {
-  std::stable_sort(Items.begin(), Items.end(),
-                   [](const Item& a, const Item& b) { return CompareText(a.Name, b.Name) < 0; });
+  std::ranges::stable_sort(Items, [](const Item& a, const Item& b) { return CompareText(a.Name, b.Name) < 0; });
 }
 
 String TPathManagerWrapper::GetPath(std::uint32_t path, StringView subPath, std::uint32_t rootMask,

@@ -7,9 +7,7 @@
 namespace meshlo {
 namespace {
 
-auto Find(auto& entries, std::int64_t key) {
-  return std::find_if(entries.begin(), entries.end(), [key](const TRegisteredSideIO& io) { return io.Key == key; });
-}
+auto Find(auto& entries, std::int64_t key) { return std::ranges::find(entries, key, &TRegisteredSideIO::Key); }
 
 }  // namespace
 
@@ -38,8 +36,7 @@ void TRegisteredSideIOList::SetIO(std::int64_t key, std::int32_t hostIndex) {
       old = found->HostIndex;
       if (old == hostIndex) return;
       entries_.erase(found);
-      shared = std::any_of(entries_.begin(), entries_.end(),
-                           [old](const TRegisteredSideIO& io) { return io.HostIndex == old; });
+      shared = std::ranges::any_of(entries_, [old](const TRegisteredSideIO& io) { return io.HostIndex == old; });
     }
     if (hostIndex != 0) entries_.push_back({key, hostIndex});
   }
@@ -51,8 +48,8 @@ void TRegisteredSideIOList::Sync(std::span<const TRegisteredSideIO> entries) {
   std::vector<TRegisteredSideIO> removed;
   {
     const std::scoped_lock lock(lock_);
-    std::copy_if(entries_.begin(), entries_.end(), std::back_inserter(removed),
-                 [entries](const TRegisteredSideIO& io) { return Find(entries, io.Key) == entries.end(); });
+    std::ranges::copy_if(entries_, std::back_inserter(removed),
+                         [entries](const TRegisteredSideIO& io) { return Find(entries, io.Key) == entries.end(); });
   }
   for (const TRegisteredSideIO& io : removed) SetIO(io.Key, 0);
   for (const TRegisteredSideIO& io : entries) SetIO(io.Key, io.HostIndex);

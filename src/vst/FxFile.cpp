@@ -22,7 +22,7 @@ class BigEndianReader : public ByteReader {
 template <std::size_t N>
 void ReadText(ByteReader& reader, std::array<char, N>& text) {
   const auto bytes = reader.Take(N);
-  std::transform(bytes.begin(), bytes.end(), text.begin(), [](std::byte b) { return static_cast<char>(b); });
+  std::ranges::transform(bytes, text.begin(), [](std::byte b) { return static_cast<char>(b); });
 }
 
 bool ReadBody(BigEndianReader& reader, FxRecord& record) {

@@ -8,7 +8,7 @@
 namespace meshlo {
 
 void TSizeConstraints::Assign(const TSizeConstraints& source) {
-  std::copy(std::begin(source.values_), std::end(source.values_), values_);
+  std::ranges::copy(source.values_, values_);
   OnChange(control_);
 }
 
@@ -35,8 +35,8 @@ void TMargins::SetMargin(int index, int value) {
 
 void TMargins::SetBounds(int left, int top, int right, int bottom) {
   const int values[] = {left, top, right, bottom};
-  if (std::equal(std::begin(values), std::end(values), values_)) return;
-  std::copy(std::begin(values), std::end(values), values_);
+  if (std::ranges::equal(values, values_)) return;
+  std::ranges::copy(values, values_);
   OnChange(control_);
 }
 

@@ -176,7 +176,7 @@ TRect TScreen::FitIntoWorkArea(const TRect& rect, int margin) {
 }
 
 TMonitor* TScreen::MainMonitor() {
-  const auto found = std::ranges::find_if(AllMonitors(), [](auto& m) { return m->IsMain(); });
+  const auto found = std::ranges::find_if(AllMonitors(), &TMonitor::IsMain);
   return found == monitors_.end() ? Monitors(0) : found->get();
 }
 

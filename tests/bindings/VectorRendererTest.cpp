@@ -35,7 +35,7 @@ class VectorRendererTest : public testing::Test {
     if (renderer_) renderer_->Destroy();
   }
 
-  void Clear(std::uint32_t color = Black) { std::fill(pixels_.begin(), pixels_.end(), color); }
+  void Clear(std::uint32_t color = Black) { std::ranges::fill(pixels_, color); }
   std::uint32_t& At(int x, int y) { return pixels_[static_cast<std::size_t>(y * Size + x)]; }
   int Level(int x, int y) { return static_cast<int>(At(x, y) & 0xFF); }
 

@@ -47,7 +47,7 @@ class EventLog {
   std::vector<int> Kinds;
   std::function<void(TEventData&)> Then;
 
-  int Count(int kind) const { return static_cast<int>(std::count(Kinds.begin(), Kinds.end(), kind)); }
+  int Count(int kind) const { return static_cast<int>(std::ranges::count(Kinds, kind)); }
 
  private:
   void Handle(TEventData& event) {

@@ -30,7 +30,7 @@ TEST_F(CocoaObject, DeliversPostedMessagesInOrderAndDropsThoseForDeletedObjects)
   Cocoa.QNObjectDispose(freed);
   Cocoa.QNObjectPostCustomEvent(app_, freed, Message(0));
   ASSERT_TRUE(RunUntil([&] { return numbers.size() == 50; }));
-  EXPECT_TRUE(std::is_sorted(numbers.begin(), numbers.end()));
+  EXPECT_TRUE(std::ranges::is_sorted(numbers));
   EXPECT_TRUE(freedEvents.Kinds.empty());
   Cocoa.QNObjectDispose(kept);
 }

@@ -228,7 +228,7 @@ TEST_F(MeshloPlugTest, OffersTheHostsPortsAndShowsSelectedOnes) {
   enable(3, false);
   EXPECT_EQ(node.AllInputs.size(), 2u);
   const auto calls = Host.Calls("HandleMessage 7 73");
-  EXPECT_EQ(std::count(calls.begin(), calls.end(), "HandleMessage 7 73 3 0"), 1);
+  EXPECT_EQ(std::ranges::count(calls, "HandleMessage 7 73 3 0"), 1);
 }
 
 TEST_F(MeshloPlugTest, ReadsLongNamesOfTheHostsPorts) {

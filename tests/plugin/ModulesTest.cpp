@@ -81,7 +81,7 @@ TEST_F(ModulesTest, PlaysNotesOfTheFirstMidiPort) {
   Plug.ReceiveMIDI(&note);
   Render(512);
   const auto [source, destination] = Render(512);
-  EXPECT_GT(*std::max_element(destination.begin(), destination.end()), 0.1f);
+  EXPECT_GT(*std::ranges::max_element(destination), 0.1f);
 }
 
 TEST_F(ModulesTest, PlaysWithoutAllocating) {

@@ -22,8 +22,8 @@ class RecordingHost : public meshlo::host::HostObject {
   std::vector<std::string> Calls(std::string_view start = {}) const {
     const std::scoped_lock lock(lock_);
     std::vector<std::string> found;
-    std::copy_if(calls_.begin(), calls_.end(), std::back_inserter(found),
-                 [start](const std::string& call) { return call.starts_with(start); });
+    std::ranges::copy_if(calls_, std::back_inserter(found),
+                         [start](const std::string& call) { return call.starts_with(start); });
     return found;
   }
   void Forget() {

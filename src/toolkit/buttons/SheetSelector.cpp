@@ -142,7 +142,7 @@ void TQuickSheetSelector::TabClick(TObject* tab) {
   const AtExit updated([&] {
     if (self) UpdateTabs();  // the click has pressed the tab, even if the page stays the same
   });
-  const auto clicked = std::ranges::find_if(sheets_, [=](const TQuickSheetProps* sheet) { return sheet->tab_ == tab; });
+  const auto clicked = std::ranges::find(sheets_, tab, &TQuickSheetProps::tab_);
   if (clicked != sheets_.end()) SetActiveSheet(*clicked);
 }
 

@@ -165,7 +165,7 @@ TQuickBorderStyleEx BorderStyleToEx(TQuickBorderStyle style) {
 }
 
 TQuickBorderStyle BorderStyleFromEx(TQuickBorderStyleEx flags) {
-  const auto found = std::find(std::begin(BorderStyleExTable), std::end(BorderStyleExTable), flags);
+  const auto found = std::ranges::find(BorderStyleExTable, flags);
   return found == std::end(BorderStyleExTable) ? TQuickBorderStyle::bsUnknown
                                                : static_cast<TQuickBorderStyle>(found - BorderStyleExTable);
 }

@@ -21,7 +21,7 @@ class Gain final : public TestPlug {
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
     if (id == PlugMessage::Reset) {
       host_->LockProcessing();
-      std::fill(delayed_.begin(), delayed_.end(), 0.0f);
+      std::ranges::fill(delayed_, 0.0f);
       host_->UnlockProcessing();
     }
     if (id == PlugMessage::Pass48) {  // changes the range of the latency, and sets it to the middle
