@@ -79,17 +79,16 @@ std::optional<PluginFile> FindInDatabase(StringView name) {
   TPluginFileInfo* best = nullptr;
   std::tuple<bool, bool, int> bestRank;
   for (const auto& plugin : list.Plugins()) {
-    plugin->ForEachFile([&](int, TPluginFileInfo& file) {
+    for (const auto& [slot, file] : plugin->Files()) {
       const bool isOwnName = SameText(plugin->Name, name);
-      if ((!isOwnName && !SameText(file.Name, name)) || file.ScanFlags & ScanFlag::Failed) return true;
-      const std::tuple rank(isOwnName, (file.ScanFlags & ScanFlag::Verified) != 0, KindRank(file.PlugClass));
-      if (best && rank <= bestRank) return true;
-      const TPluginFormat* const format = PluginFormats().FindFormatForKind(file.PlugClass);
-      if (!format || !format->PluginFileExists(file)) return true;
-      best = &file;
+      if ((!isOwnName && !SameText(file->Name, name)) || file->ScanFlags & ScanFlag::Failed) continue;
+      const std::tuple rank(isOwnName, (file->ScanFlags & ScanFlag::Verified) != 0, KindRank(file->PlugClass));
+      if (best && rank <= bestRank) continue;
+      const TPluginFormat* const format = PluginFormats().FindFormatForKind(file->PlugClass);
+      if (!format || !format->PluginFileExists(*file)) continue;
+      best = file.get();
       bestRank = rank;
-      return true;
-    });
+    }
   }
   if (!best) return {};
   PluginFile plugin{best->PlugClass, ToUtf8(best->Name), ToUtf8(best->FileName)};

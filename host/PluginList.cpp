@@ -50,16 +50,15 @@ void ListPlugins(bool scan, bool retry) {
   std::string failed;
   int unknown = 0;
   for (const auto& plugin : scanner.Installed.Plugins()) {
-    plugin->ForEachFile([&](int, TPluginFileInfo& file) {
-      if (file.ScanFlags & ScanFlag::Verified) {
-        lines.push_back(ToUtf8(KindName(file.PlugClass, false) + u"\t" + plugin->Name + u"\t" + file.FileName));
-      } else if (file.ScanFlags & ScanFlag::Failed) {
-        failed += "  " + ToUtf8(file.FileName) + "\n";
+    for (const auto& [slot, file] : plugin->Files()) {
+      if (file->ScanFlags & ScanFlag::Verified) {
+        lines.push_back(ToUtf8(KindName(file->PlugClass, false) + u"\t" + plugin->Name + u"\t" + file->FileName));
+      } else if (file->ScanFlags & ScanFlag::Failed) {
+        failed += "  " + ToUtf8(file->FileName) + "\n";
       } else {
         ++unknown;
       }
-      return true;
-    });
+    }
   }
   std::ranges::sort(lines);
   for (const std::string& line : lines) std::cout << line << "\n";

@@ -19,12 +19,11 @@ void PluginPicker::Show(bool effects, bool generators) {
   lines.SetSorted(true);
   for (const auto& plugin : database.Plugins()) {
     if (SameText(plugin->Name, WrapperPluginName)) continue;  // only useful with a plug-in inside
-    plugin->ForEachFile([&](int, const TPluginFileInfo& file) {
-      const bool wanted = IsEffectKind(file.PlugClass) ? effects : generators;
-      if (wanted && !(file.ScanFlags & ScanFlag::Failed))
+    for (const auto& [slot, file] : plugin->Files()) {
+      const bool wanted = IsEffectKind(file->PlugClass) ? effects : generators;
+      if (wanted && !(file->ScanFlags & ScanFlag::Failed))
         lines.Add(UpperCase(plugin->Name.substr(0, 1)) + u"/" + plugin->Name);
-      return true;
-    });
+    }
   }
   names_.clear();
   for (const auto& [line, object] : lines) names_.push_back(ToUtf8(line.substr(line.find(u'/') + 1)));

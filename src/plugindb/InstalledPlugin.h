@@ -31,6 +31,7 @@ class TInstalledPlugin {
   TPluginFileInfo* FindFile(std::int32_t kind, std::uint8_t bitSize) const;
   String GetFileName(std::int32_t kind, std::uint8_t bitSize) const;
   bool HasFile(std::int32_t kind, std::uint8_t bitSize) const;
+  const std::map<int, std::unique_ptr<TPluginFileInfo>>& Files() const { return files_; }  // by slot
   int FileCount() const { return static_cast<int>(files_.size()); }
   /// Returns NoPluginFile if there is no file. That record must never be changed.
   TPluginFileInfo& BestFile() const;

@@ -58,13 +58,12 @@ std::vector<TPluginFileInfo> TInstalledPluginList::FilesOfOtherProcesses(
   std::vector<TPluginFileInfo> files;
   if (IsCurrent()) return files;
   for (const auto& plugin : ReadPlugins()) {
-    plugin->ForEachFile([&](int, TPluginFileInfo& file) {
-      const bool isKnown = FindPluginWithFile(file) || std::ranges::any_of(known, [&file](const auto& other) {
-                             return TPluginFileInfo::MatchFileInfos(file, other, SameFile);
+    for (const auto& [slot, file] : plugin->Files()) {
+      const bool isKnown = FindPluginWithFile(*file) || std::ranges::any_of(known, [&own = *file](const auto& other) {
+                             return TPluginFileInfo::MatchFileInfos(own, other, SameFile);
                            });
-      if (!isKnown) files.push_back(file);
-      return true;
-    });
+      if (!isKnown) files.push_back(*file);
+    }
   }
   return files;
 }
@@ -116,12 +115,9 @@ TInstalledPlugin* TInstalledPluginList::FindPluginWithFile(const TPluginFileInfo
   const bool byName = FamilyOf(file.PlugClass) == PluginKind::AudioUnitEffect;  // AudioUnits are not files
   const unsigned criteria = byName ? MatchFlag::Family | MatchFlag::Name : SameFile;
   for (const auto& plugin : plugins_) {
-    bool found = false;
-    plugin->ForEachFile([&](int, TPluginFileInfo& own) {
-      found = TPluginFileInfo::MatchFileInfos(own, file, criteria);
-      return !found;
-    });
-    if (found) return plugin.get();
+    for (const auto& [slot, own] : plugin->Files()) {
+      if (TPluginFileInfo::MatchFileInfos(*own, file, criteria)) return plugin.get();
+    }
   }
   return nullptr;
 }
@@ -139,10 +135,7 @@ void TInstalledPluginList::RemoveFiles(const std::function<bool(TInstalledPlugin
 std::vector<TPluginFileInfo> TInstalledPluginList::CollectFiles() const {
   std::vector<TPluginFileInfo> files;
   for (const auto& plugin : plugins_) {
-    plugin->ForEachFile([&files](int, TPluginFileInfo& file) {
-      files.push_back(file);
-      return true;
-    });
+    for (const auto& [slot, file] : plugin->Files()) files.push_back(*file);
   }
   return files;
 }

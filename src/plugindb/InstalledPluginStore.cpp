@@ -37,11 +37,10 @@ std::vector<std::byte> BuildWrapperState(const TInstalledPlugin& plugin) {
   record.SubPluginId = static_cast<std::int32_t>(file.Magic);
 
   bool has32 = false, has64 = false;
-  plugin.ForEachFile([&](int, TPluginFileInfo& one) {
-    has32 |= one.BitSize == PluginBits::Bits32;
-    has64 |= one.BitSize == PluginBits::Bits64;
-    return true;
-  });
+  for (const auto& [slot, one] : plugin.Files()) {
+    has32 |= one->BitSize == PluginBits::Bits32;
+    has64 |= one->BitSize == PluginBits::Bits64;
+  }
   TMemoryStream state;
   WriteWrapperStateData(state, record, has64 && !has32, !has64 || !has32, file.Vendor);
   return state.Take();
@@ -177,13 +176,12 @@ void TInstalledPluginList::StoreVerifiedIDs() const {
   std::unordered_set<String> written;  // the first entry for each key is used
   for (const auto& plugin : plugins_) {
     const String info = InstalledRelativePath(Folders.Database, WideChangeFileExt(plugin->StateFileName, u".NFO"));
-    plugin->ForEachFile([&](int, TPluginFileInfo& file) {
-      const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
-      const String id = format ? format->GetPluginIDText(file) : String();
-      const String key = VerifiedIDKey(id, file.PlugClass, file.BitSize);
+    for (const auto& [slot, file] : plugin->Files()) {
+      const TPluginFormat* format = PluginFormats().FindFormatForKind(file->PlugClass);
+      const String id = format ? format->GetPluginIDText(*file) : String();
+      const String key = VerifiedIDKey(id, file->PlugClass, file->BitSize);
       if (!id.empty() && written.insert(LowerCase(key)).second) ids.WriteString(key, info);
-      return true;
-    });
+    }
   }
   ForceDirectories(InstalledFolder());
   ReplaceFile(ids.FileName, [&ids](TFileStream& file) { ids.Lines().SaveToStream(file); });

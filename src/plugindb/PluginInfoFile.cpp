@@ -161,10 +161,8 @@ void WritePluginInfoFile(StringView path, const TDatabaseFolders& folders, const
   info.WriteString(u"ps_name", plugin.Name);
   info.WriteString(u"ps_presetfilename", MakeMacroPath(plugin.StateFileName, folders.Database, DatabasePathMacro));
   info.WriteInteger(u"ps_files", plugin.FileCount(), 0);
-  plugin.ForEachFile([&](int index, TPluginFileInfo& file) {
-    WriteFileRecord(info, index, file, folders.Host);
-    return true;
-  });
+  int index = 0;
+  for (const auto& [slot, file] : plugin.Files()) WriteFileRecord(info, index++, *file, folders.Host);
   info.Save();
 }
 

@@ -72,12 +72,11 @@ String PluginIDFileName(std::int32_t kind, std::uint8_t bitSize, std::uint32_t m
 /// 2 identifiers, some of which may be part of a VST 3 class, but not the wanted one.
 bool DescribesOther(const TInstalledPlugin& plugin, const TPluginFileInfo& wanted) {
   bool hasWanted = false, hasOther = false;
-  plugin.ForEachFile([&](int, const TPluginFileInfo& file) {
-    const std::uint32_t magic = IsVst2Kind(file.PlugClass) ? file.Magic : GetVST2Magic(file.GUID);
+  for (const auto& [slot, file] : plugin.Files()) {
+    const std::uint32_t magic = IsVst2Kind(file->PlugClass) ? file->Magic : GetVST2Magic(file->GUID);
     hasWanted = hasWanted || magic == wanted.Magic;
     hasOther = hasOther || magic != 0;
-    return true;
-  });
+  }
   return IsVst2Kind(wanted.PlugClass) && wanted.Magic != 0 && hasOther && !hasWanted;
 }
 

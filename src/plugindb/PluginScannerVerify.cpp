@@ -78,10 +78,9 @@ std::vector<TPluginFileInfo> TPluginScanner::VerifyPlugins(const std::vector<TPl
     if (const TInstalledPlugin* plugin = Installed.FindPluginWithFile(file)) {
       Log(u"Skipped - " + file.FileName);
       if (!NeedsVerifying(*plugin, file, options) || !again.insert(plugin).second) continue;
-      plugin->ForEachFile([&toLoad](int, const TPluginFileInfo& own) {
-        if (CanLoad(own)) toLoad.push_back(own);
-        return true;
-      });
+      for (const auto& [slot, own] : plugin->Files()) {
+        if (CanLoad(*own)) toLoad.push_back(*own);
+      }
       continue;
     }
     const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
