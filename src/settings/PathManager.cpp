@@ -53,14 +53,9 @@ String TPathManager::GetPathByID(std::uint32_t path, std::uint8_t root) const {
   return result;
 }
 
-bool TPathManager::HasSeveralLocations(std::uint32_t path) const {
+bool TPathManager::HasTrait(std::uint32_t path, PathTrait trait) const {
   const auto found = paths_.find(path);
-  return found != paths_.end() && found->second.Flags & SeveralLocations;
-}
-
-bool TPathManager::UsesBaseFolder(std::uint32_t path) const {
-  const auto found = paths_.find(path);
-  return found != paths_.end() && found->second.Flags & BaseFolderItself;
+  return found != paths_.end() && found->second.Flags & trait;
 }
 
 std::vector<std::uint32_t> TPathManager::Paths() const {

@@ -36,9 +36,8 @@ class TPathManager {
   /// Returns an empty string if the path has no folder for the root.
   String GetPathByID(std::uint32_t path, std::uint8_t root) const;
   String GetRootSetFolder(std::uint8_t root, int set) const;
-  bool HasSeveralLocations(std::uint32_t path) const;
+  bool HasTrait(std::uint32_t path, PathTrait trait) const;
   std::vector<std::uint32_t> Paths() const;
-  bool UsesBaseFolder(std::uint32_t path) const;
 
   /// Returns the interface that plug-ins use. Its Release deletes this object.
   IPathManager* Interface() const;

@@ -50,6 +50,9 @@ bool MatchesMask(StringView name, StringView mask) {
   return m == mask.size();
 }
 
+/// The mask 0 includes all roots.
+bool Includes(std::uint32_t mask, std::uint8_t root) { return mask == 0 || (root < 32 && mask & (1u << root)); }
+
 /// Returns whether a path can be used: it exists, its folder could be created, or `flags` require no check.
 bool CanUse(StringView candidate, std::uint32_t flags, std::uint32_t createFlag) {
   if (flags & PathFlag::WithoutCheck) return true;
@@ -64,10 +67,10 @@ bool CanUse(StringView candidate, std::uint32_t flags, std::uint32_t createFlag)
 template <class Use>
 void TPathManagerImpl::ForEachFolder(std::uint32_t path, std::uint32_t rootMask, Use use) const {
   for (const std::uint8_t root : owner_.Roots()) {
-    if (rootMask != 0 && !(root < 32 && rootMask & (1u << root))) continue;
+    if (!Includes(rootMask, root)) continue;
     const String folder = owner_.GetPathByID(path, root);
     if (folder.empty() || !DirectoryExists(folder)) continue;
-    if (!use(root, folder) || !owner_.HasSeveralLocations(path)) return;
+    if (!use(root, folder) || !owner_.HasTrait(path, TPathManager::SeveralLocations)) return;
   }
 }
 
@@ -231,7 +234,7 @@ String TPathManagerImpl::FindPath(std::uint32_t path, const String& subPath, std
                                   std::uint32_t flags) const {
   if (path == 0) return CanUse(subPath, flags, PathFlag::CreateFolderOfSubPath) ? subPath : String();
   for (const std::uint8_t root : owner_.Roots()) {
-    if (rootMask != 0 && !(root < 32 && rootMask & (1u << root))) continue;
+    if (!Includes(rootMask, root)) continue;
     const String folder = owner_.GetPathByID(path, root);
     if (folder.empty()) continue;
     String candidate = folder + subPath;
@@ -275,7 +278,8 @@ TPathManagerImpl::ContainingPath TPathManagerImpl::FindContainingPath(StringView
       const String folder = owner_.GetPathByID(path, root);
       if (folder.empty()) continue;
       String matched = folder;
-      if (!subPath.empty() && owner_.UsesBaseFolder(path)) matched.append(subPath).append(u"/");
+      if (!subPath.empty() && owner_.HasTrait(path, TPathManager::BaseFolderItself))
+        matched.append(subPath).append(u"/");
       if (matched.size() <= longest || !StartsWithText(file, matched)) continue;
       longest = matched.size();
       found = {path, root, folder};
