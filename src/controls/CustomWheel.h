@@ -176,7 +176,9 @@ class TCustomWheel : public TCustomSelector {
   void DragWithMouse(TShiftState shift);
   void EndMouseDrag(TShiftState shift);
   void BeginSteps(TShiftState shift);
-  void RepeatStep(TObject*);
+  /// Makes a step and starts the timer for the next one.
+  void MakeStep(bool first);
+  void RepeatStep(TObject*) { MakeStep(false); }
   void DelayedRelease(TObject*);
   void UpdateStepCursor();
   void UpdateFineMask();

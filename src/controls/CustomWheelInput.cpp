@@ -302,15 +302,12 @@ void TCustomWheel::BeginSteps(TShiftState shift) {
     StartCursorDrag(shift);
   }
   SetPressed(true);
-  if (!self) return;
-  const int interval = StepTick(GetRepeatDelay(true));
-  if (self && (drag_ == TDrag::Steps || drag_ == TDrag::ButtonSteps))
-    StartSharedTimer(interval, On<&TCustomWheel::RepeatStep>(this));
+  if (self) MakeStep(true);
 }
 
-void TCustomWheel::RepeatStep(TObject*) {
+void TCustomWheel::MakeStep(bool first) {
   const TControlWatch self(this);
-  const int interval = StepTick(GetRepeatDelay(false));
+  const int interval = StepTick(GetRepeatDelay(first));
   if (self && (drag_ == TDrag::Steps || drag_ == TDrag::ButtonSteps))
     StartSharedTimer(interval, On<&TCustomWheel::RepeatStep>(this));
 }

@@ -229,7 +229,9 @@ class TQuickScroller : public TQuickBorderedControl {
   void Zoom(TShiftState shift, int along, int across);
   void EndDrag();
   void PressArrow(TPart arrow);
-  void RepeatStep(TObject*);
+  /// Moves by one line, and again after the delay.
+  void MakeStep(int delay);
+  void RepeatStep(TObject*) { MakeStep(30); }
   /// Unlike a drag, a step never stretches the bar.
   void StepTo(double position);
 

@@ -176,19 +176,15 @@ void TQuickScroller::StepTo(double position) {
 }
 
 void TQuickScroller::PressArrow(TPart arrow) {
-  constexpr int delay = 240;
   SetQuickCapture(this);
   drag_ = TDrag::Arrow;
   pressedArrow_ = arrow;
   SetDown(arrow, true);
-  StartSharedTimer(delay, On<&TQuickScroller::RepeatStep>(this));
-  const bool forward = (arrow == SecondArrow) != Has(nbReversed);
-  StepTo(forward ? position_ + std::abs(LineSize) : position_ - std::abs(LineSize));
+  MakeStep(240);
 }
 
-void TQuickScroller::RepeatStep(TObject*) {
-  constexpr int interval = 30;
-  StartSharedTimer(interval, On<&TQuickScroller::RepeatStep>(this));
+void TQuickScroller::MakeStep(int delay) {
+  StartSharedTimer(delay, On<&TQuickScroller::RepeatStep>(this));
   const bool forward = (pressedArrow_ == SecondArrow) != Has(nbReversed);
   StepTo(forward ? position_ + std::abs(LineSize) : position_ - std::abs(LineSize));
 }
