@@ -179,21 +179,20 @@ void TKnobPainter::AddDents(double base, double gap) {
 // --- The layers of the gear
 
 void TKnobPainter::PaintGearRim(double base) {
-  const bool glass = knob_.CapStyle == VWC_GearGlass, open = glass || knob_.CapStyle == VWC_GearOutline;
   const double hole = capRadius_ - line_;
-  if (glass) image_.FillSoftCircleAA(Opaque, float(cx_ - 0.5), float(cy_ - 0.5), 0, float(hole + SeamOverlap), 1, true);
+  if (knob_.CapStyle == VWC_GearGlass)
+    image_.FillSoftCircleAA(Opaque, float(cx_ - 0.5), float(cy_ - 0.5), 0, float(hole + SeamOverlap), 1, true);
   const bool shaped = AddGearPath(Rim, base);
   if (!shaped) Ring(knob_.outlineColor_, base + 0.5 - SeamOverlap, base + line_ + 0.5);
-  if (!shaped && !open) return;
-  if (open) v_->AddEllipse(cx_, cy_, hole, hole, 1);
+  if (!shaped && !HasHole()) return;
+  if (HasHole()) v_->AddEllipse(cx_, cy_, hole, hole, 1);
   Fill(knob_.outlineColor_);
 }
 
 void TKnobPainter::PaintGearShadow(double base) {
   const double longer = knob_.GearShadowSize / 2 * (knob_.Pressed() ? 0.8 : 1);
   AddGearPath(Shadow, base);
-  if (knob_.CapStyle == VWC_GearGlass || knob_.CapStyle == VWC_GearOutline)
-    v_->AddEllipse(cx_, cy_, capRadius_, capRadius_, 1);
+  if (HasHole()) v_->AddEllipse(cx_, cy_, capRadius_, capRadius_, 1);
   image_.VectorScaleAbout(float(cx_), float(cy_ - GearReach()), 0.95f, float(1 + longer), 0, 0);
   Fill(ShadowColor);
   image_.ResetVectorPath();
@@ -201,8 +200,7 @@ void TKnobPainter::PaintGearShadow(double base) {
 
 void TKnobPainter::PaintGearFace(double base) {
   AddGearPath(Face, base);
-  if (knob_.CapStyle == VWC_GearGlass || knob_.CapStyle == VWC_GearOutline)
-    v_->AddEllipse(cx_, cy_, capRadius_, capRadius_, 1);
+  if (HasHole()) v_->AddEllipse(cx_, cy_, capRadius_, capRadius_, 1);
   SetGearTexture(base);
   v_->DrawPath(VectorFillPath);
   if (knob_.GearTexture != VWGT_BevelledGlossy) return;

@@ -78,6 +78,8 @@ class TKnobPainter {
   void AddSmoothGear(double base, double gap);
   void AddCog(double base, double gap);
   void AddDents(double base, double gap);
+  /// Returns whether the gear has a hole under the cap.
+  bool HasHole() const { return knob_.CapStyle == VWC_GearGlass || knob_.CapStyle == VWC_GearOutline; }
   void PaintGearRim(double base);
   void PaintGearShadow(double base);
   void PaintGearFace(double base);

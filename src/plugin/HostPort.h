@@ -8,6 +8,8 @@
 
 namespace meshlo {
 
+constexpr std::size_t MaxHostPorts = 4096;  // far more than any host has; each port takes some kilobytes
+
 class THostPort {
  public:
   const std::int32_t HostPortIndex;  // number of the host's input, output or MIDI port; 0 is the main one

@@ -10,7 +10,6 @@
 namespace meshlo {
 namespace {
 
-constexpr std::int64_t MaxHostPorts = 4096;
 constexpr std::int32_t MidiPortCount = 256;
 constexpr std::uint32_t Stereo = 2;
 constexpr std::uint32_t BufferFilled = 1;

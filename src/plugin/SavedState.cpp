@@ -21,7 +21,6 @@ constexpr std::int32_t FirstVersionWithTabOrder = 2;
 constexpr int MaxTabs = 256;
 constexpr std::uint32_t MaxPorts = 4096;      // on each side of a module
 constexpr std::size_t MaxPluginStates = 8;    // per module; older versions read only the first one
-constexpr std::size_t MaxHostPorts = 4096;    // far more than any host has; each port takes some kilobytes
 constexpr std::int64_t MaxSceneBytes = 4096;  // in the scene's record
 
 namespace GlobalFlag {

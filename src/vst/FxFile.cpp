@@ -19,6 +19,8 @@ class BigEndianReader : public ByteReader {
   std::int32_t Signed() { return static_cast<std::int32_t>(Number()); }
 };
 
+bool IsBank(const FxRecord& record) { return record.Kind == FxKind::Bank || record.Kind == FxKind::ChunkBank; }
+
 template <std::size_t N>
 void ReadText(ByteReader& reader, std::array<char, N>& text) {
   const auto bytes = reader.Take(N);
@@ -30,8 +32,7 @@ bool ReadBody(BigEndianReader& reader, FxRecord& record) {
   record.FxID = reader.Signed();
   record.FxVersion = reader.Signed();
   record.Count = reader.Signed();
-  const bool isBank = record.Kind == FxKind::Bank || record.Kind == FxKind::ChunkBank;
-  if (isBank) {
+  if (IsBank(record)) {
     ReadText(reader, record.Reserved);
   } else {
     ReadText(reader, record.Name);
@@ -55,8 +56,7 @@ constexpr std::size_t SizeFieldEnd = 8;  // the magic number and the size are no
 
 /// Returns the size of a record without the programs that follow a Bank.
 std::size_t ByteSize(const FxRecord& record) {
-  const bool isBank = record.Kind == FxKind::Bank || record.Kind == FxKind::ChunkBank;
-  const std::size_t header = 5 * sizeof(std::uint32_t) + (isBank ? record.Reserved.size() : record.Name.size());
+  const std::size_t header = 5 * sizeof(std::uint32_t) + (IsBank(record) ? record.Reserved.size() : record.Name.size());
   if (record.Kind == FxKind::Bank) return header;
   if (record.Kind == FxKind::Program) return header + record.Values.size() * sizeof(float);
   return header + sizeof(std::uint32_t) + record.Chunk.size();
@@ -106,7 +106,7 @@ void WriteFxChunks(TStream& stream, std::span<const FxRecord> records) {
     for (std::int32_t number : {record.Version, record.FxID, record.FxVersion, record.Count}) {
       PutNumber(stream, static_cast<std::uint32_t>(number));
     }
-    if (record.Kind == FxKind::Bank || record.Kind == FxKind::ChunkBank) {
+    if (IsBank(record)) {
       stream.WriteBuffer(record.Reserved.data(), static_cast<std::int64_t>(record.Reserved.size()));
     } else {
       stream.WriteBuffer(record.Name.data(), static_cast<std::int64_t>(record.Name.size()));

@@ -162,6 +162,8 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
 
   // Scroll bars
   bool BarsCoverContent() const;
+  /// Returns the part of the rectangle beside the visible bars.
+  TRect WithoutBars(TRect rect) const;
   void UpdateBar(TScrollAxis axis);
   void AddBar(TScrollAxis axis);
   void RemoveBar(TScrollAxis axis);

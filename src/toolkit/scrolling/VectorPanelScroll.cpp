@@ -241,17 +241,20 @@ void TCustomVectorPanel::StopInertia() {
 }
 
 TRect TCustomVectorPanel::GetViewRect() {
-  TRect view = {0, std::max(0, captionRect_.Bottom), Width(), Height()};
-  if (!BarsCoverContent()) return view;
+  const TRect view = {0, std::max(0, captionRect_.Bottom), Width(), Height()};
+  return BarsCoverContent() ? WithoutBars(view) : view;
+}
+
+TRect TCustomVectorPanel::WithoutBars(TRect rect) const {
   const TNumBar *horizontal = axes_[HorizontalAxis].Bar, *vertical = axes_[VerticalAxis].Bar;
   const bool reversed = Has(sbReversedPosition);
   if (horizontal && horizontal->Visible()) {
-    (reversed ? view.Top : view.Bottom) = reversed ? horizontal->BoundsRect().Bottom : horizontal->Top();
+    (reversed ? rect.Top : rect.Bottom) = reversed ? horizontal->BoundsRect().Bottom : horizontal->Top();
   }
   if (vertical && vertical->Visible()) {
-    (reversed ? view.Left : view.Right) = reversed ? vertical->BoundsRect().Right : vertical->Left();
+    (reversed ? rect.Left : rect.Right) = reversed ? vertical->BoundsRect().Right : vertical->Left();
   }
-  return view;
+  return rect;
 }
 
 void TCustomVectorPanel::ScrollerChanged(TObject* sender) {
@@ -271,16 +274,9 @@ void TCustomVectorPanel::ScrollerChanged(TObject* sender) {
   TRect view = GetViewRect();
   if (!paintsAnew && !BarsCoverContent()) {
     // Transparent bars overlap the content. The area under them must be repainted.
-    for (const TScrollAxis axis : Axes) {
-      TNumBar* bar = axes_[axis].Bar;
-      if (!bar || !bar->Visible()) continue;
-      const TRect covered = bar->BoundsRect();
-      if (axis == HorizontalAxis) {
-        (Has(sbReversedPosition) ? view.Top : view.Bottom) = Has(sbReversedPosition) ? covered.Bottom : covered.Top;
-      } else {
-        (Has(sbReversedPosition) ? view.Left : view.Right) = Has(sbReversedPosition) ? covered.Right : covered.Left;
-      }
-      InvalidateRect(covered);
+    view = WithoutBars(view);
+    for (const TAxis& axis : axes_) {
+      if (axis.Bar && axis.Bar->Visible()) InvalidateRect(axis.Bar->BoundsRect());
     }
   }
   ScrollQuickControl(this, view, dx, dy, paintsAnew);
