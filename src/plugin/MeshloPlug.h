@@ -156,7 +156,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   TParamLink MakeParamLink(TModularIO* port);
   /// Returns the link after updating its range from the plug-in.
   TParamLink RefreshedLink(std::int64_t index);
-  std::int32_t SetParamLink(TModularPlugin& module, int param, bool notify, bool refresh);
+  void SetParamLink(TModularPlugin& module, int param, bool notify);
   void ClearParamLink(std::int32_t index, bool notify);
   /// Clears all links of the module's parameter. There may be several, because a saved state can link a parameter to
   /// more than one host parameter.

@@ -29,18 +29,15 @@ TParamLink TMeshloPlug::RefreshedLink(std::int64_t index) {
   return link;
 }
 
-std::int32_t TMeshloPlug::SetParamLink(TModularPlugin& module, int param, bool notify, bool refresh) {
+void TMeshloPlug::SetParamLink(TModularPlugin& module, int param, bool notify) {
   TModularIO* const port = module.FindParamPort(true, static_cast<std::uint32_t>(param));
-  if (!port) return -1;
-  std::int32_t index;
+  if (!port) return;
   {
     const std::scoped_lock lock(linkLock_);
-    index = links_.Add(MakeParamLink(port));
-    RefreshedLink(index);
+    RefreshedLink(links_.Add(MakeParamLink(port)));
   }
   if (notify) Request(HostRequest::PluginChanged);
-  if (refresh) Editor->SetPendingEditors({});
-  return index;
+  Editor->SetPendingEditors({});
 }
 
 void TMeshloPlug::ClearParamLink(std::int32_t index, bool notify) {

@@ -67,7 +67,7 @@ void TPluginCallback::AddModuleToMap(TModularPlugin& module) { main_.AddModuleTo
 void TPluginCallback::SetParamLink(TModularPlugin& module, int param, bool link, bool isInput) {
   if (!isInput) return;
   if (link) {
-    main_.SetParamLink(module, param, !main_.loading_, true);
+    main_.SetParamLink(module, param, !main_.loading_);
   } else {
     main_.ClearParamLinks(module, static_cast<std::uint32_t>(param), !main_.loading_);
   }

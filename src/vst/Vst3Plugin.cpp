@@ -63,7 +63,7 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
     ErrorText = e.Message();
     Valid = false;
   }
-  if (!Valid) Unload(true);
+  if (!Valid) Unload();
   try {
     if (Valid && component_) {
       UpdateProcessor();
@@ -96,7 +96,7 @@ TVST3Plugin::~TVST3Plugin() {
     } catch (const Exception& e) {
       Log(u"EXCEPTION! \"" + e.Message() + u"\"");
     }
-    Unload(true);
+    Unload();
   }
   hostObject_->Detach();
   if (HasFailed()) KeepUntilExit(hostObject_.release());
@@ -249,7 +249,7 @@ void TVST3Plugin::Abandon() {
   KeepUntilExit(std::exchange(module_, nullptr));
 }
 
-void TVST3Plugin::Unload(bool terminate) {
+void TVST3Plugin::Unload() {
   if (Editor) Editor->Close();
   Editor.reset();
   programData_.Reset();
@@ -261,13 +261,13 @@ void TVST3Plugin::Unload(bool terminate) {
   controllerPoint_.Reset();
   unitInfo_.Reset();
   midiMapping_.Reset();
-  if (terminate && controller_) {
+  if (controller_) {
     TryGuardedCall([&] { controller_->setComponentHandler(nullptr); });
     if (!singleComponent_) TryGuardedCall([&] { controller_->terminate(); });
   }
   controller_.Reset();
   processor_.Reset();
-  if (terminate && component_) TryGuardedCall([&] { component_->terminate(); });
+  if (component_) TryGuardedCall([&] { component_->terminate(); });
   component_.Reset();
   runLoop_.RemovePlugin(*this);
   if (Vst3Module* module = std::exchange(module_, nullptr)) TryGuardedCall([&] { module->Release(); });

@@ -129,7 +129,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   bool ChooseClass();
   bool CreateComponent();
   void ConnectComponents();
-  void Unload(bool terminate);
+  void Unload();
   void Abandon();
   template <class T>
   PluginRef<T> CreateInstance(const std::uint8_t* classId);
