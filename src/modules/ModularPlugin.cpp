@@ -262,25 +262,20 @@ void TModularPlugin::SetKeyRange(std::int32_t lowest, std::int32_t highest, std:
 }
 
 void TModularPlugin::SetParamValue(int index, unsigned flags, float value) {
-  if (!plugin_ || index < 0 || index >= plugin_->ParamCount) return;
+  if (!ParamExists(index)) return;
   plugin_->SetParamValue(index, value, flags & UpdateEditors, flags & Report);
 }
 
-float TModularPlugin::GetParamValue(int index) {
-  return plugin_ && index >= 0 && index < plugin_->ParamCount ? plugin_->GetParamValue(index) : 0;
-}
+float TModularPlugin::GetParamValue(int index) { return ParamExists(index) ? plugin_->GetParamValue(index) : 0; }
 
-std::int32_t TModularPlugin::GetParamKind(int index) {
-  return plugin_ && index >= 0 && index < plugin_->ParamCount ? plugin_->GetParamKind(index) : 0;
-}
+std::int32_t TModularPlugin::GetParamKind(int index) { return ParamExists(index) ? plugin_->GetParamKind(index) : 0; }
 
 String TModularPlugin::GetNativeParamText(int index, float value) {
   return plugin_ ? plugin_->GetParamDisplayFor(index, value) : String();
 }
 
 std::int64_t TModularPlugin::NativeParamQuery(TParamTextQuery& record) {
-  const bool exists = plugin_ && record.Param >= 0 && record.Param < plugin_->ParamCount;
-  return exists ? plugin_->QueryParamText(record) : 0;
+  return ParamExists(record.Param) ? plugin_->QueryParamText(record) : 0;
 }
 
 String TModularPlugin::GetNativeText(int index) { return plugin_ ? plugin_->GetPluginText(index) : String(); }

@@ -321,6 +321,7 @@ class TModularPlugin final : public TModularModule {
   String ParamPortName(std::uint32_t portIndex) const;
   TModularIO* ShowParamPort(bool isInput, std::uint32_t portIndex);
   void HideParamPort(bool isInput, std::uint32_t portIndex);
+  bool ParamExists(int index) const { return plugin_ && index >= 0 && index < plugin_->ParamCount; }
   /// Returns whether the parameter exists and has a name or a port.
   bool HasParam(int index) const;
   /// Returns whether the parameter only follows a MIDI controller. Some plug-ins have one for each controller of each

@@ -256,7 +256,7 @@ TModularIO* TModularPlugin::CreateParamPort(bool isInput, const TModularIODescri
 }
 
 void TModularPlugin::QueryNativeParamInfo(int index, TModularIOParamProperties& properties) {
-  if (!plugin_ || index < 0 || index >= plugin_->ParamCount) return;
+  if (!ParamExists(index)) return;
   const TVanticPlugin::ParamEntry entry = plugin_->QueryParamInfo(index);
   properties.InfoWord = entry.Flags;
   properties.Minimum = entry.Minimum;
@@ -396,7 +396,7 @@ TModularIO* TModularPlugin::ActivatePotentialIO(TModularPotentialIO& potential, 
 }
 
 bool TModularPlugin::HasParam(int index) const {
-  return plugin_ && index >= 0 && index < plugin_->ParamCount &&
+  return ParamExists(index) &&
          (FindParamPort(true, static_cast<std::uint32_t>(index)) || !plugin_->GetParamName(index).empty());
 }
 
