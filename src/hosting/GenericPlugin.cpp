@@ -15,8 +15,6 @@ namespace meshlo {
 
 namespace {
 
-using TextBuffer = std::array<char, generic::TextSize>;
-
 /// Copies the string into a field. A string that fills the field has no terminating zero.
 template <std::size_t Size>
 void FillField(char (&field)[Size], StringView text) {
@@ -197,10 +195,16 @@ void TGenericPlugin::UpdateLatency(bool force) {
   if (force) Host().LatencyChanged();
 }
 
-String TGenericPlugin::GetText(std::int32_t number) {
-  TextBuffer text{};
-  Ask([&] { plug_->GetText(number, text.data()); });
+/// Returns the text that the plug-in writes when `read` passes it the buffer, which has generic::TextSize bytes.
+template <class Read>
+String TGenericPlugin::ReadText(Read read) {
+  std::array<char, generic::TextSize> text{};
+  Ask([&] { read(text.data()); });
   return AnsiBufToString(text.data(), text.size() - 1);
+}
+
+String TGenericPlugin::GetText(std::int32_t number) {
+  return ReadText([&](char* text) { plug_->GetText(number, text); });
 }
 
 // Processing.
@@ -290,19 +294,13 @@ void TGenericPlugin::SetPolyphony(std::int32_t voices) {
 // Parameters and programs.
 
 String TGenericPlugin::GetParamName(int index) {
-  TextBuffer text{};
-  Ask([&] { plug_->GetParamName(index, text.data(), generic::TextSize); });
-  return AnsiBufToString(text.data(), text.size() - 1);
+  return ReadText([&](char* text) { plug_->GetParamName(index, text, generic::TextSize); });
 }
 String TGenericPlugin::GetParamDisplay(int index) {
-  TextBuffer text{};
-  Ask([&] { plug_->GetParamDisplay(index, text.data(), generic::TextSize, false); });
-  return AnsiBufToString(text.data(), text.size() - 1);
+  return ReadText([&](char* text) { plug_->GetParamDisplay(index, text, generic::TextSize, false); });
 }
 String TGenericPlugin::GetParamLabel(int index) {
-  TextBuffer text{};
-  Ask([&] { plug_->GetParamLabel(index, text.data(), generic::TextSize); });
-  return AnsiBufToString(text.data(), text.size() - 1);
+  return ReadText([&](char* text) { plug_->GetParamLabel(index, text, generic::TextSize); });
 }
 float TGenericPlugin::GetParamValue(int index) {
   return Ask([&] { return plug_->GetParamValue(index, false); });
@@ -311,9 +309,7 @@ void TGenericPlugin::SetParamValue(int index, float value, bool updateEditor, bo
   Ask([&] { plug_->SetParamValue(index, value, report, updateEditor); });
 }
 String TGenericPlugin::GetProgramName(int index) {
-  TextBuffer text{};
-  Ask([&] { plug_->GetProgramName(index, false, text.data(), generic::TextSize); });
-  return AnsiBufToString(text.data(), text.size() - 1);
+  return ReadText([&](char* text) { plug_->GetProgramName(index, false, text, generic::TextSize); });
 }
 void TGenericPlugin::SetCurrentProgram(int index) {
   Ask([&] { plug_->SetCurrentProgram(index, false); });

@@ -79,6 +79,8 @@ class TGenericPlugin final : public TBaseAudioPlugin {
   void UpdatePluginInfo();
   void UpdateBuses();
   void ReadBuses(bool input);
+  template <class Read>
+  String ReadText(Read read);
   String GetText(std::int32_t number);
 
   std::unique_ptr<TGenericPluginHost> hostObject_;

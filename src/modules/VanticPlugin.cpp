@@ -436,24 +436,18 @@ void TVanticPlugin::Idle() {
   }
 }
 
-String TVanticPlugin::GetDescription() {
+/// Sends a message that the plug-in answers with the address of a text, or with 0 if there is none.
+String TVanticPlugin::DispatchForText(std::int64_t id, std::int64_t index) {
   String text;
   Ask([&] {
-    const auto* answer = reinterpret_cast<const char*>(plug_->HandleMessage(PlugMessage::DisplayName, 0, 0));
+    const auto* answer = reinterpret_cast<const char*>(plug_->HandleMessage(id, index, 0));
     if (answer) text = ToUtf16(answer);
   });
   return text;
 }
 
-String TVanticPlugin::GetPluginText(int index) {
-  String text;
-  Ask([&] {
-    const auto* answer = reinterpret_cast<const char*>(plug_->HandleMessage(PlugMessage::CollectedFile, index, 0));
-    if (answer) text = ToUtf16(answer);
-  });
-  return text;
-}
-
+String TVanticPlugin::GetDescription() { return DispatchForText(PlugMessage::DisplayName); }
+String TVanticPlugin::GetPluginText(int index) { return DispatchForText(PlugMessage::CollectedFile, index); }
 String TVanticPlugin::GetProgramName(int index) { return ItemText(ItemName::Program, index); }
 bool TVanticPlugin::IsDebugMode() { return Dispatch(PlugMessage::DebugMode) == 1; }
 void TVanticPlugin::AfterLoad() { Dispatch(PlugMessage::Loaded); }

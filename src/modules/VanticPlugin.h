@@ -224,6 +224,7 @@ class TVanticPlugin final : public TForeignPlugin {
   void LoadPlugin(bool useSdkLibrary);
   void SendHostEvent(std::int32_t event, std::int32_t value, std::int32_t third = 0);
   void RestoreMidiPitch();
+  String DispatchForText(std::int64_t id, std::int64_t index = 0);
   String ItemText(std::int32_t section, std::int32_t index, std::int32_t value = 0);
 
   void BuildPorts();
