@@ -122,20 +122,13 @@ KnownState TInstalledPlugin::BitSizeState(std::uint8_t bitSize) const {
   return state;
 }
 
-KnownState TInstalledPlugin::EffectState() const {
+/// Returns whether the plug-in has this PluginType. If the best file does not store its type, its kind decides.
+KnownState TInstalledPlugin::TypeState(std::uint16_t type) const {
   const TPluginFileInfo& best = BestFile();
   if (!(best.ScanFlags & ScanFlag::Verified)) return KnownState::Unknown;
-  const bool isEffect =
-      best.PlugType == PluginType::Unknown ? IsEffectKind(best.PlugClass) : best.PlugType == PluginType::Effect;
-  return isEffect ? KnownState::Yes : KnownState::No;
-}
-
-KnownState TInstalledPlugin::GeneratorState() const {
-  const TPluginFileInfo& best = BestFile();
-  if (!(best.ScanFlags & ScanFlag::Verified)) return KnownState::Unknown;
-  const bool isGenerator =
-      best.PlugType == PluginType::Unknown ? IsGeneratorKind(best.PlugClass) : best.PlugType == PluginType::Generator;
-  return isGenerator ? KnownState::Yes : KnownState::No;
+  const bool isKind = type == PluginType::Effect ? IsEffectKind(best.PlugClass) : IsGeneratorKind(best.PlugClass);
+  const bool isType = best.PlugType == PluginType::Unknown ? isKind : best.PlugType == type;
+  return isType ? KnownState::Yes : KnownState::No;
 }
 
 bool TInstalledPlugin::ContainsFilesOf(const TInstalledPlugin& other, unsigned criteria) const {

@@ -39,8 +39,8 @@ class TInstalledPlugin {
   bool HasUsableFile() const;
   bool HasNewFile() const;
   KnownState BitSizeState(std::uint8_t bitSize) const;
-  KnownState EffectState() const;
-  KnownState GeneratorState() const;
+  KnownState EffectState() const { return TypeState(PluginType::Effect); }
+  KnownState GeneratorState() const { return TypeState(PluginType::Generator); }
   /// Returns whether each file of this plug-in has a counterpart in the other one. criteria: MatchFlag.
   bool ContainsFilesOf(const TInstalledPlugin& other, unsigned criteria) const;
   /// Visits the files in the order of their slots, until the callback returns false.
@@ -52,6 +52,8 @@ class TInstalledPlugin {
   static TPluginFileInfo& NoPluginFile();
 
  private:
+  KnownState TypeState(std::uint16_t type) const;
+
   String category_;
   std::map<int, std::unique_ptr<TPluginFileInfo>> files_;  // by slot
 };
