@@ -261,60 +261,50 @@ void TCustomWPForm::ClampPosition(int& x, int& y, int width, int) {
   y = std::min(area.Bottom - grip, std::max(area.Top - grip, y));
 }
 
+/// Returns the rectangle after snapping it to other forms and to the edges of the screen or panel.
+TRect TCustomWPForm::Snapped(const TRect& rect) {
+  TRect snapped = rect;
+  if (!ScreenSnap || IsKeyDown(VK_MENU)) return snapped;
+  std::int32_t dx = SnapBuffer, dy = SnapBuffer;
+  for (TCustomForm* other : Screen->CustomForms()) {
+    const auto* form = dynamic_cast<TCustomWPForm*>(other);
+    if (form && form != this && form->Parent() == Parent() && form->Owner() == Owner() && form->ScreenSnap &&
+        form->Visible() && !form->Maximized()) {
+      SnapRectToRect(snapped, rect, form->BoundsRect(), dx, dy);
+    }
+  }
+  const TRect area = Parent() ? Parent()->GetClientRect() : GetMonitor()->WorkAreaRect();
+  const TRect walls[] = {{area.Left - Far, area.Top, area.Left, area.Bottom},
+                         {area.Left, area.Top - Far, area.Right, area.Top},
+                         {area.Right, area.Top, Far, area.Bottom},
+                         {area.Left, area.Bottom, area.Right, Far}};
+  for (const TRect& wall : walls) SnapRectToRect(snapped, rect, wall, dx, dy);
+  return snapped;
+}
+
 void TCustomWPForm::SnapRect(TFormEdge edge, TRect& rect) {
-  const bool move = edge == TFormEdge::Move;
-  if (!move) {
-    int width = rect.Width(), height = rect.Height();
-    CanResize(width, height);
-    (MovesLeft(edge) ? rect.Left : rect.Right) = MovesLeft(edge) ? rect.Right - width : rect.Left + width;
-    (MovesTop(edge) ? rect.Top : rect.Bottom) = MovesTop(edge) ? rect.Bottom - height : rect.Top + height;
-  }
-  if (ScreenSnap && !IsKeyDown(VK_MENU)) {
-    TRect snapped = rect;
-    if (!move) {
-      if (!MovesLeft(edge)) snapped.Left = -Far;
-      if (!MovesTop(edge)) snapped.Top = -Far;
-      if (!MovesRight(edge)) snapped.Right = Far;
-      if (!MovesBottom(edge)) snapped.Bottom = Far;
-    }
-    const TRect current = snapped;
-    std::int32_t dx = SnapBuffer, dy = SnapBuffer;
-    for (TCustomForm* other : Screen->CustomForms()) {
-      const auto* form = dynamic_cast<TCustomWPForm*>(other);
-      if (form && form != this && form->Parent() == Parent() && form->Owner() == Owner() && form->ScreenSnap &&
-          form->Visible() && !form->Maximized()) {
-        SnapRectToRect(snapped, current, form->BoundsRect(), dx, dy);
-      }
-    }
-    const TRect area = Parent() ? Parent()->GetClientRect() : GetMonitor()->WorkAreaRect();
-    const TRect walls[] = {{area.Left - Far, area.Top, area.Left, area.Bottom},
-                           {area.Left, area.Top - Far, area.Right, area.Top},
-                           {area.Right, area.Top, Far, area.Bottom},
-                           {area.Left, area.Bottom, area.Right, Far}};
-    for (const TRect& wall : walls) SnapRectToRect(snapped, current, wall, dx, dy);
-    if (move) {
-      rect = snapped;
-    } else {
-      if (MovesLeft(edge) && step_.X < 2) rect.Left = snapped.Left;
-      if (MovesRight(edge) && step_.X < 2) rect.Right = snapped.Right;
-      if (MovesTop(edge) && step_.Y < 2) rect.Top = snapped.Top;
-      if (MovesBottom(edge) && step_.Y < 2) rect.Bottom = snapped.Bottom;
-    }
-  }
-  if (move) return;
-  if (edge != TFormEdge::Left && edge != TFormEdge::Right) {
-    const int height = RoundToStep(rect.Height(), FrameMargins().Top + FrameMargins().Bottom, minSize_.Y, step_.Y);
+  int width = rect.Width(), height = rect.Height();
+  CanResize(width, height);
+  (MovesLeft(edge) ? rect.Left : rect.Right) = MovesLeft(edge) ? rect.Right - width : rect.Left + width;
+  (MovesTop(edge) ? rect.Top : rect.Bottom) = MovesTop(edge) ? rect.Bottom - height : rect.Top + height;
+  const TRect snapped = Snapped({MovesLeft(edge) ? rect.Left : -Far, MovesTop(edge) ? rect.Top : -Far,
+                                 MovesRight(edge) ? rect.Right : Far, MovesBottom(edge) ? rect.Bottom : Far});
+  if (MovesLeft(edge) && step_.X < 2) rect.Left = snapped.Left;
+  if (MovesRight(edge) && step_.X < 2) rect.Right = snapped.Right;
+  if (MovesTop(edge) && step_.Y < 2) rect.Top = snapped.Top;
+  if (MovesBottom(edge) && step_.Y < 2) rect.Bottom = snapped.Bottom;
+  if (MovesTop(edge) || MovesBottom(edge)) {
+    height = RoundToStep(rect.Height(), FrameMargins().Top + FrameMargins().Bottom, minSize_.Y, step_.Y);
     (MovesTop(edge) ? rect.Top : rect.Bottom) = MovesTop(edge) ? rect.Bottom - height : rect.Top + height;
   }
   if (MovesLeft(edge) || MovesRight(edge)) {
-    const int width = RoundToStep(rect.Width(), FrameMargins().Left + FrameMargins().Right, minSize_.X, step_.X);
+    width = RoundToStep(rect.Width(), FrameMargins().Left + FrameMargins().Right, minSize_.X, step_.X);
     (MovesLeft(edge) ? rect.Left : rect.Right) = MovesLeft(edge) ? rect.Right - width : rect.Left + width;
   }
 }
 
 TPoint TCustomWPForm::SnapPosition(TPoint position) {
-  TRect rect{position.X, position.Y, position.X + Width(), position.Y + Height()};
-  SnapRect(TFormEdge::Move, rect);
+  const TRect rect = Snapped({position.X, position.Y, position.X + Width(), position.Y + Height()});
   return {rect.Left, rect.Top};
 }
 

@@ -110,6 +110,7 @@ class TCustomWPForm : public TQuickContainer<TForm> {
     bool Grip = false;
   };
   TZone BorderHitTest(int x, int y);
+  TRect Snapped(const TRect& rect);
   /// Reports the minimum size to the window manager, which may shrink a window that is larger than the screen, but not
   /// below this size.
   void ReportMinimumSize();
