@@ -116,7 +116,7 @@ void TBaseAudioPlugin::ShowRestartWarning(StringView text) {
 }
 
 void TBaseAudioPlugin::ReportStateError(StringView what, StringView consequence) {
-  const String message = ReplaceAll(TranslateText(what), u"%s", Name) + u"\r\n" + TranslateText(consequence);
+  const String message = FormatText(TranslateText(what), {Name}) + u"\r\n" + TranslateText(consequence);
   Log(message);
   Host().MessageBox(message, MessageStyle::Warning);
 }

@@ -77,7 +77,7 @@ std::unique_ptr<TVanticPlugin> TModularPlugin::CreatePlugin() {
 
 void TModularPlugin::ReportFailedLoad(StringView what) {
   if (quiet_) return;
-  Callback.MessageBox(ReplaceAll(TranslateText(u"Failed to load|%s"), u"%s", what), ErrorIcon);
+  Callback.MessageBox(FormatText(TranslateText(u"Failed to load|%s"), {what}), ErrorIcon);
 }
 
 void TModularPlugin::FinishLoad() {

@@ -294,7 +294,7 @@ void TModularPlugin::HandleCrash() {
 }
 
 String TModularPlugin::CrashMessage() const {
-  return ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", PluginName());
+  return FormatText(TranslateText(u"\"%s\" crashed while processing. Disabled."), {PluginName()});
 }
 
 /// Ends the notes that this module has sent to other modules. Otherwise, they would sound forever.

@@ -141,9 +141,9 @@ void TVST3RunLoop::ReportCrash(StringView reason) {
     const TBaseAudioPlugin& plugin = *plugins_.front();
     plugin.Host().Log(u"EXCEPTION in a window: " + reason);
     plugin.Host().MessageBox(
-        ReplaceAll(TranslateText(u"Error|The plugin \"%s\" crashed, and its windows no longer work. "
+        FormatText(TranslateText(u"Error|The plugin \"%s\" crashed, and its windows no longer work. "
                                  u"Save your project, restart the program, and open the project again."),
-                   u"%s", ExtractFileNameNoExt(GetRecordText(plugin.Record.Path))),
+                   {ExtractFileNameNoExt(GetRecordText(plugin.Record.Path))}),
         MessageStyle::Warning);
   });
 }

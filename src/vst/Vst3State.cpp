@@ -311,9 +311,9 @@ bool TVST3Plugin::LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int
   }
   Log(u"  Exception message: " + reason);
   Host().MessageBox(
-      ReplaceAll(
+      FormatText(
           TranslateText(u"Error|There was an error setting the state of a VST2 plugin in the VST3 plugin \"%s\"."),
-          u"%s", Name),
+          {Name}),
       MessageStyle::Warning);
   return false;
 }

@@ -124,7 +124,7 @@ void TVSTPlugin::Load() {
     bundle_ = GuardedCall([&] { return LoadVstBundle(path); });
   } catch (const EForeignCode&) {
     // The system's loader stays locked, so other threads cannot load libraries any more.
-    ShowRestartWarning(ReplaceAll(TranslateText(u"Error|The plugin \"%s\" crashed while it was loaded."), u"%s", Name));
+    ShowRestartWarning(FormatText(TranslateText(u"Error|The plugin \"%s\" crashed while it was loaded."), {Name}));
     throw;
   }
   LoadStatus = bundle_ != nullptr;

@@ -52,8 +52,7 @@ bool TVSTPlugin::SaveRestoreState(TStream& stream, bool save) {
   } catch (const Exception& e) {
     Log(e.Message());
     ShowRestartWarning(
-        ReplaceAll(TranslateText(u"Error|There was an error loading the settings for the plugin \"%s\"."), u"%s",
-                   Name) +
+        FormatText(TranslateText(u"Error|There was an error loading the settings for the plugin \"%s\"."), {Name}) +
         u"\r\n" + TranslateText(u"Its settings are not loaded."));
   }
   Log(u"Finished (RESTORE)", -1);
@@ -75,9 +74,9 @@ bool TVSTPlugin::SaveState(TStream& stream) {
       hasChunk_ = !chunk.empty();
     } catch (const Exception& e) {
       Log(u"EXCEPTION (effGetChunk): " + e.Message());
-      ShowRestartWarning(ReplaceAll(TranslateText(u"Error|There was an error retrieving the settings from the VST "
+      ShowRestartWarning(FormatText(TranslateText(u"Error|There was an error retrieving the settings from the VST "
                                                   u"plugin \"%s\". Its settings will not be saved."),
-                                    u"%s", Name));
+                                    {Name}));
       return false;
     }
   }
