@@ -286,7 +286,7 @@ void TMinimap::PaintBackground() {
 
   const TSceneHit& hover = scene_->Hover();
   for (const auto& item : scene_->Items()) {
-    const bool hovered = hover.Part == 0 && hover.Object == item.get();
+    const bool hovered = hover.Part == ItemPart && hover.Object == item.get();
     TLook look{hovered ? 0xFFEEE0E0 : 0xFF888080, 220};
     OnGetItemColor(*item, look);
     TRect mark = ToMinimap(item->Extent());

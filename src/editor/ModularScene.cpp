@@ -179,7 +179,7 @@ void TModularScene::BuildPopupMenu(TQuickPopupMenu& menu) {
   const TSceneHit hit = HitTest(0, static_cast<float>(at.X), static_cast<float>(at.Y));
   if (hit.Part == PortPart) {
     menus_->BuildPortMenu(menu, *static_cast<TModularIO*>(hit.Object));
-  } else if (hit.Part == 0) {
+  } else if (hit.Part == ItemPart) {
     menus_->BuildModuleMenu(menu, static_cast<TModuleVisualObject&>(*static_cast<TSceneItem*>(hit.Object)));
   }
 }

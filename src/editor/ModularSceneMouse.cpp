@@ -34,7 +34,7 @@ TCursor TModularScene::GetPartCursor(const TSceneHit& hit) {
 
 String TModularScene::GetPartHint(const TSceneHit& hit) {
   String hint;
-  if (hit.Part == 0) {
+  if (hit.Part == ItemPart) {
     hint = BoxOf(hit).GetHint();
   } else if (hit.Part == PortPart) {
     hint = PortOf(hit).Name;
@@ -82,7 +82,7 @@ void TModularScene::MouseMove(TShiftState shift, int x, int y) {
 /// no plug-in at the point.
 bool TModularScene::OpenEditorAt(TShiftState shift, TPointF point) {
   const TSceneHit hit = HitTest(shift, point.X, point.Y);
-  auto* const plugin = hit.Part == 0 ? dynamic_cast<TModularPlugin*>(&BoxOf(hit).Module()) : nullptr;
+  auto* const plugin = hit.Part == ItemPart ? dynamic_cast<TModularPlugin*>(&BoxOf(hit).Module()) : nullptr;
   if (!plugin) return false;
   if (!(shift & ssAlt)) {
     for (const auto& module : map_->Modules()) {
@@ -188,7 +188,7 @@ void TModularScene::FinishWire(const TSceneHit& hit) {
   TModularIO* const pulledOff = drag.PickedUp ? drag.Pressed : nullptr;
   if (hit.Part == PortPart) {
     MoveWire(*drag.From, pulledOff, PortOf(hit));
-  } else if (hit.Part == 0) {
+  } else if (hit.Part == ItemPart) {
     droppedWire_ = {drag.From, pulledOff, &BoxOf(hit).Module()};
   } else if (pulledOff) {
     pulledOff->Disconnect(drag.From);
@@ -255,7 +255,7 @@ TModularScene::TDropTarget TModularScene::FindDropIO(TPoint& point, TViewOptions
   const TSceneHit hit = Super::HitTest(0, static_cast<float>(point.X), static_cast<float>(point.Y));
   if (hit.Part == PortPart && fits(PortOf(hit))) return beside(PortOf(hit));
   if (hit.Part == WirePart && fits(*WireOf(hit).Output)) return {WireOf(hit).Output, WireOf(hit).Input};
-  if (hit.Part != 0) return {};
+  if (hit.Part != ItemPart) return {};
   const TModularModule& module = BoxOf(hit).Module();
   const auto findMain = [&](const auto& ports) -> TModularIO* {
     const auto found = std::ranges::find_if(ports, [&](const auto* port) { return port->IsMain && fits(*port); });
@@ -268,7 +268,7 @@ TModularScene::TDropTarget TModularScene::FindDropIO(TPoint& point, TViewOptions
 
 TModularPlugin* TModularScene::PluginAt(TPoint point) {
   const TSceneHit hit = HitTest(0, static_cast<float>(point.X), static_cast<float>(point.Y));
-  return hit.Part == 0 ? dynamic_cast<TModularPlugin*>(&BoxOf(hit).Module()) : nullptr;
+  return hit.Part == ItemPart ? dynamic_cast<TModularPlugin*>(&BoxOf(hit).Module()) : nullptr;
 }
 
 void TModularScene::UpdateDropHover(TPoint point, TViewOptions types) {

@@ -204,7 +204,7 @@ TSceneHit TModuleVisualObject::HitTest(TShiftState shift, float x, float y) {
   const bool wiring = scene.DragMode() == dmWire;
   TSceneHit best;
   if (!wiring && captionRect_.Contains({RoundToInt(x), RoundToInt(y)}))
-    best = {0, static_cast<TSceneItem*>(this), nameDistance};
+    best = {ItemPart, static_cast<TSceneItem*>(this), nameDistance};
   const auto reach = static_cast<float>(scene.PortReach()), dot = static_cast<float>(scene.PortSize()) * 0.75f;
   const auto consider = [&](int part, void* object, float atX, float atY, float tieBreak = 0) {
     float distance = std::hypot(x - atX, y - atY);

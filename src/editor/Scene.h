@@ -130,10 +130,10 @@ class TScene : public TVectorPanel {
   virtual void PaintContent(TDIB&) {}
 
   // Derived scenes override these for their own parts.
-  virtual TCursor GetPartCursor(const TSceneHit& hit) { return hit.Part == 0 ? crHandPoint : crDefault; }
+  virtual TCursor GetPartCursor(const TSceneHit& hit) { return hit.Part == ItemPart ? crHandPoint : crDefault; }
   virtual String GetPartHint(const TSceneHit&) { return u"|^d"; }
   /// Returns the part that is highlighted under the mouse.
-  virtual TSceneHit GetHoverTarget(const TSceneHit& hit) { return hit.Part == 0 ? hit : TSceneHit(); }
+  virtual TSceneHit GetHoverTarget(const TSceneHit& hit) { return hit.Part == ItemPart ? hit : TSceneHit(); }
   virtual void HoverEnter(const TSceneHit&) {}
   virtual void HoverLeave(const TSceneHit&) {}
 

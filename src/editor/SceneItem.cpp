@@ -133,7 +133,7 @@ void TSceneItem::PaintSelection(TDIB& image) {
 
 TSceneHit TSceneItem::HitTest(TShiftState, float x, float y) {
   if (!itemRect_.Contains({RoundToInt(x), RoundToInt(y)})) return {};
-  return {0, this, 0};
+  return {ItemPart, this, 0};
 }
 
 void TSceneItem::BringToFront() {

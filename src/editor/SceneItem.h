@@ -16,8 +16,10 @@ struct TPointF {
   bool operator==(const TPointF&) const = default;
 };
 
-/// The object under a point of a scene. Part is -1 for nothing, 0 for an item, and otherwise a number that a derived
-/// scene defines.
+/// The part of a scene that is a TSceneItem. Derived scenes define further parts.
+constexpr int ItemPart = 0;
+
+/// The object under a point of a scene. Part is -1 for nothing.
 struct TSceneHit {
   int Part = -1;
   void* Object = nullptr;

@@ -39,7 +39,7 @@ void TScene::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
   // While the view is being moved with another button, the left one must not start a drag.
   if (button != mbLeft || dragMode_ != dmNone || HasQuickCapture(this)) return Super::MouseDown(button, shift, x, y);
   const TSceneHit hit = HitTest(shift, static_cast<float>(x), static_cast<float>(y));
-  if (hit.Part == 0 && Has(soClickToFront)) BringItemToFront(*static_cast<TSceneItem*>(hit.Object));
+  if (hit.Part == ItemPart && Has(soClickToFront)) BringItemToFront(*static_cast<TSceneItem*>(hit.Object));
   StartInteraction(x, y, shift, hit);
 }
 
@@ -50,7 +50,7 @@ bool TScene::StartInteraction(int x, int y, TShiftState shift, const TSceneHit& 
     ClearSelection();
     dragRect_ = {x, y, x, y};
     BeginDrag(dmRubberBand, shift, nullptr, point);
-  } else if (hit.Part == 0) {
+  } else if (hit.Part == ItemPart) {
     auto& item = *static_cast<TSceneItem*>(hit.Object);
     if (shift & (ssCtrl | ssShift)) {
       if (shift & ssCtrl) ClearSelection();

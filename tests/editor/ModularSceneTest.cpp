@@ -506,7 +506,7 @@ TEST_F(GraphScene, ModulesCanBeDraggedByTheirNames) {
   const TPoint dot = At(choir.In());
   putNameOn(dot);
   EXPECT_EQ(scene_->HitTest(0, static_cast<float>(dot.X + 4), static_cast<float>(dot.Y)).Object, &choir.In());
-  EXPECT_EQ(scene_->HitTest(0, static_cast<float>(dot.X - 8), static_cast<float>(dot.Y)).Part, 0);
+  EXPECT_EQ(scene_->HitTest(0, static_cast<float>(dot.X - 8), static_cast<float>(dot.Y)).Part, ItemPart);
   choir.In().DisconnectAll();
   Drag(At(echo.Out()), {dot.X - 8, dot.Y});
   EXPECT_TRUE(echo.Out().IsConnectedTo(&choir.In())) << "a dragged wire finds only ports";
