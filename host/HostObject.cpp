@@ -37,7 +37,7 @@ void AddRamped(const float* source, float* destination, int frames, float target
 /// Removes the names of the plug-ins that pass on a message. The message itself starts with the name of the hosted
 /// plug-in.
 std::string RemoveSenders(std::string_view text) {
-  constexpr std::string_view senders[] = {"Meshlo says: ", "Vantic Wrapper says: "};
+  const std::string senders[] = {std::string("Meshlo") + SenderEnd, std::string("Vantic Wrapper") + SenderEnd};
   while (true) {
     const auto sender = std::ranges::find_if(senders, [text](std::string_view s) { return text.starts_with(s); });
     if (sender == std::end(senders)) return std::string(text);
@@ -71,9 +71,8 @@ std::string RemoveControlCharacters(const std::string& text) {
   return ToUtf8(plain);
 }
 
-/// Returns whether a message reports a problem. Texts of hosted plug-ins, which follow the plug-in's name and "says:",
-/// do not.
-bool IsProblem(std::string_view text) { return text.find(" says: ") == std::string_view::npos; }
+/// Returns whether a message reports a problem. Texts of hosted plug-ins, which begin with the plug-in's name, do not.
+bool IsProblem(std::string_view text) { return text.find(SenderEnd) == std::string_view::npos; }
 
 /// Converts the format of message boxes to plain text: "title|message", with bars around names, and Windows line ends.
 std::string PlainMessage(const char* text) {

@@ -22,11 +22,11 @@ void TOVPluginCallback::SetSettingsVisible(bool visible) {
 }
 
 void TOVPluginCallback::LogMessage(StringView text) {
-  constexpr StringView says = u" says: ";  // after the plug-in's name
   String line(text);
   if (MainQueue::OnMainThread()) {
-    const auto name = text.find(says);
-    module_.lastMessage_ = name == StringView::npos ? text : text.substr(name + says.size());
+    const String senderEnd = ToUtf16(SenderEnd);
+    const auto name = text.find(senderEnd);
+    module_.lastMessage_ = name == StringView::npos ? text : text.substr(name + senderEnd.size());
     if (!module_.loadingPreset_.empty()) line += u" (" + module_.loadingPreset_ + u")";
   }
   if (!module_.quiet_) owner_.LogMessage(line);

@@ -65,7 +65,7 @@ ProgressScope TNativeVanticPlug::PassProgressOn() {
 }
 
 void TNativeVanticPlug::ReportPluginMessage(StringView message) {
-  const String name = Info ? ToUtf16(Info->LongName) + u" says: " : String();
+  const String name = Info ? ToUtf16(std::string(Info->LongName) + SenderEnd) : String();
   Request(HostRequest::PluginMessage, 0, HostText(name + String(message)));
 }
 

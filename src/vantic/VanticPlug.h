@@ -361,6 +361,9 @@ enum : std::int64_t {
 };
 }  // namespace HostRequest
 
+/// Follows the name of the sender at the start of a HostRequest::PluginMessage.
+inline constexpr char SenderEnd[] = " says: ";
+
 /// Values of HostRequest::PluginChanged that a hosted plug-in sends.
 namespace PluginChange {
 enum : std::int64_t { ParamCount = 0, Display = 6, OutputControllers = 7, VoiceOutputs = 9 };
