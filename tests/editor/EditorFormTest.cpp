@@ -503,7 +503,8 @@ TEST_F(EditorForm, NamesThePresetThatIsDragged) {
 
 TEST_F(EditorForm, SavesPresetFilesAndLoadsThemWhenDropped) {
   UseBuiltWrapper();
-  const TPluginRecord record = MakePluginRecord(0, u"Probe", ToUtf16(TestPluginsDir() + "/Vst2Probe.so"));
+  const TPluginRecord record =
+      MakePluginRecord(PluginKind::Vst2Effect, u"Probe", ToUtf16(TestPluginsDir() + "/Vst2Probe.so"));
   TModularPlugin* const plugin = AddHostedModule(main_->Graph.Map, owner_, {.Info = record});
   ASSERT_TRUE(plugin);
   EXPECT_EQ(plugin->PresetFormats(), pfVstProgram | pfVstBank);

@@ -326,7 +326,8 @@ class SamplerWindow : public ToolkitTest {
 };
 
 TEST_F(SamplerWindow, HasAPageForTheSample) {
-  TModularPlugin& module = *AddHostedModule(graph_->Map, owner_, {.Info = TestPluginRecord("Tone", 3)});
+  TModularPlugin& module =
+      *AddHostedModule(graph_->Map, owner_, {.Info = TestPluginRecord("Tone", PluginKind::NativeGenerator)});
   module.ShowEditor(EditorMode::Show);
   for (TCustomForm* each : Screen->CustomForms()) form_ = form_ ? form_ : dynamic_cast<TWrapperPluginForm*>(each);
   TWrapperPluginForm* const form = form_;

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "hosting/PluginKinds.h"
+
 namespace meshlo {
 namespace {
 
@@ -10,7 +12,7 @@ class TestPlugin : public TBaseAudioPlugin {
   std::vector<std::uint32_t> Midi;
 
   explicit TestPlugin(TAudioPluginHostIf* host = nullptr)
-      : TBaseAudioPlugin(host, MakePluginRecord(2, u"Test", u"/test"), THostSettings()) {}
+      : TBaseAudioPlugin(host, MakePluginRecord(PluginKind::NativeEffect, u"Test", u"/test"), THostSettings()) {}
   void SendMidiMessage(int, std::uint32_t message, int) override { Midi.push_back(message); }
   void Process(float* const*, float* const*, int) override {}
   void SetParamValue(int, float, bool, bool) override {}

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "hosting/PluginKinds.h"
 #include "runtime/ChunkStream.h"
 
 namespace meshlo {
@@ -37,7 +38,8 @@ TEST_F(OldPluginAdapter, ReadsParametersFromTheWrapperState) {
   data.Put(0.25f);
   data.Put(0.5f);
   TMemoryStream state;
-  WriteWrapperStateData(state, MakePluginRecord(0, u"Delay", u""), false, false, u"", data.Bytes());
+  WriteWrapperStateData(state, MakePluginRecord(PluginKind::Vst2Effect, u"Delay", u""), false, false, u"",
+                        data.Bytes());
   state.SetPosition(0);
   TOldPluginAdapter adapter;
   TPluginID identity;

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "hosting/EventStream.h"
+#include "hosting/PluginKinds.h"
 #include "hosting/WrapperState.h"
 #include "settings/MakerPlugins.h"
 #include "support/Fuzz.h"
@@ -100,7 +101,8 @@ TEST_F(StateFile, ChecksSizesAgainstTheFile) {
 
 TEST_F(StateFile, ReadsDamagedFilesSafely) {
   TMemoryStream wrapped;
-  WriteWrapperStateData(wrapped, MakePluginRecord(0, u"Delay", u"/plugins/delay.so"), false, false, u"Maker");
+  WriteWrapperStateData(wrapped, MakePluginRecord(PluginKind::Vst2Effect, u"Delay", u"/plugins/delay.so"), false, false,
+                        u"Maker");
   TMemoryStream file;
   WriteSinglePluginStateFile(file, StateFileFormat, {u"Vantic Wrapper", u"Mine", 2, wrapped.Bytes(), false});
   const Bytes whole(file.Bytes().begin(), file.Bytes().end());

@@ -17,8 +17,9 @@ using testing::Pair;
 class GenericPlugin : public testing::Test {
  protected:
   std::unique_ptr<TGenericPlugin> Load(StringView name) {
-    return std::make_unique<TGenericPlugin>(&host_, MakePluginRecord(9, name, u"/plugins/level"), THostSettings(),
-                                            ToUtf16(TestPluginFile("Generic")));
+    return std::make_unique<TGenericPlugin>(&host_,
+                                            MakePluginRecord(PluginKind::AudioUnitEffect, name, u"/plugins/level"),
+                                            THostSettings(), ToUtf16(TestPluginFile("Generic")));
   }
   ~GenericPlugin() override { MainQueue::RunQueued(); }
 
@@ -92,7 +93,8 @@ TEST_F(GenericPlugin, TranslatesKeysAndChanges) {
 
 TEST_F(GenericPlugin, StaysInvalidWhenItsInitializationFails) {
   EXPECT_FALSE(Load(u"Other")->Valid);
-  const TGenericPlugin missing(&host_, MakePluginRecord(9, u"Level", u""), THostSettings(), u"/missing.dylib");
+  const TGenericPlugin missing(&host_, MakePluginRecord(PluginKind::AudioUnitEffect, u"Level", u""), THostSettings(),
+                               u"/missing.dylib");
   EXPECT_FALSE(missing.Valid);
 }
 

@@ -27,7 +27,7 @@ class HostedModule : public testing::Test {
   /// Adds a limiter between the host's input and output.
   TModularPlugin* AddLimiter() {
     TLoadPluginRec request;
-    request.Info = MakePluginRecord(0, u"ZaMaximX2", u"/usr/lib/vst/ZaMaximX2-vst.so");
+    request.Info = MakePluginRecord(PluginKind::Vst2Effect, u"ZaMaximX2", u"/usr/lib/vst/ZaMaximX2-vst.so");
     TModularPlugin* module = AddHostedModule(graph_.Map, owner_, request);
     if (module) {
       graph_.HostIn().ConnectTo(module->AllInputs[0].get());

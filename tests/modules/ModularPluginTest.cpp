@@ -32,7 +32,8 @@ class ModularPluginTest : public testing::Test {
   ModuleOwner Owner;
   TestGraph Graph{64};
 
-  TModularPlugin& Add(const std::string& name, std::int32_t kind = 2, TLoadPluginRec request = {}) {
+  TModularPlugin& Add(const std::string& name, std::int32_t kind = PluginKind::NativeEffect,
+                      TLoadPluginRec request = {}) {
     request.Info = TestPluginRecord(name, kind);
     TModularPlugin* module = AddHostedModule(Graph.Map, Owner, request);
     if (!module) throw std::runtime_error("cannot load " + name);
@@ -140,7 +141,7 @@ TEST_F(ModularPluginTest, AutomatesTheLatencyWithoutAllocating) {
 }
 
 TEST_F(ModularPluginTest, EndsNotesWhenTheirConnectionIsMutedOrRemoved) {
-  TModularPlugin& tone = Add("Tone", 3);
+  TModularPlugin& tone = Add("Tone", PluginKind::NativeGenerator);
   TestModule& keys = Graph.Add(u"Keys", 0, 0);
   keys.AddIO(CreateModularEventIO(&keys, u"Out", false));
   ASSERT_NE(tone.VoiceInput(), nullptr);
@@ -174,7 +175,7 @@ TEST_F(ModularPluginTest, EndsNotesWhenTheirConnectionIsMutedOrRemoved) {
 }
 
 TEST_F(ModularPluginTest, EndsOnlyTheNotesOfTheRemovedConnection) {
-  TModularPlugin& tone = Add("Tone", 3);
+  TModularPlugin& tone = Add("Tone", PluginKind::NativeGenerator);
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   const auto add = [&](std::uint8_t key) -> TestModule& {
     TestModule& keys = Graph.Add(u"Keys", 0, 0);
@@ -210,7 +211,7 @@ TEST_F(ModularPluginTest, EndsTheNotesOfOneChannelAndConnection) {
                {{notesOff}, 3}, {{notesOff, reset}, 2}, {{reset, poly}, 2}};
   std::vector<std::array<std::uint8_t, 3>> events;  // sent with the next block
   for (const auto& [messages, voices] : cases) {
-    TModularPlugin& tone = Add("Tone", 3);
+    TModularPlugin& tone = Add("Tone", PluginKind::NativeGenerator);
     for (const int connection : {0, 1}) {
       TestModule& keys = Graph.Add(u"Keys", 0, 0);
       keys.AddIO(CreateModularEventIO(&keys, u"Out", false));
@@ -276,7 +277,8 @@ TEST_F(ModularPluginTest, SendsControllersThroughPorts) {
   controls.SaveRestorePluginState(state, false);
   MainQueue::RunQueued();
   EXPECT_EQ(controls.FindParamPort(false, secondController), port) << "another preset keeps the connections";
-  TModularPlugin& restored = Add("Controls", 2, {.States = {ShareBytes(state.Take())}, .SavedIOs = &ports});
+  TModularPlugin& restored =
+      Add("Controls", PluginKind::NativeEffect, {.States = {ShareBytes(state.Take())}, .SavedIOs = &ports});
   MainQueue::RunQueued();
   ASSERT_TRUE(restored.FindParamPort(false, secondController));
   EXPECT_EQ(restored.FindParamPort(false, secondController)->ID, 4711u);
@@ -300,7 +302,8 @@ TEST_F(ModularPluginTest, RestoresThePortsOfControllersThatTheStateNames) {
   const auto restore = [&]() -> TModularPlugin& {
     TMemoryStream state;
     controls.SaveRestorePluginState(state, true);
-    TModularPlugin& restored = Add("Controls", 2, {.States = {ShareBytes(state.Take())}, .SavedIOs = &ports});
+    TModularPlugin& restored =
+        Add("Controls", PluginKind::NativeEffect, {.States = {ShareBytes(state.Take())}, .SavedIOs = &ports});
     MainQueue::RunQueued();
     return restored;
   };
@@ -342,7 +345,8 @@ TEST_F(ModularPluginTest, RestoresStateAndPorts) {
     }
     Graph.Map.RemoveModule(&gain);
   }
-  TModularPlugin& gain = Add("Gain", 2, {.States = {ShareBytes(state.Take())}, .SavedIOs = &ports});
+  TModularPlugin& gain =
+      Add("Gain", PluginKind::NativeEffect, {.States = {ShareBytes(state.Take())}, .SavedIOs = &ports});
   EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
   for (const bool isInput : {true, false}) {
     std::vector<std::uint64_t> saved, restored;
@@ -491,7 +495,7 @@ TEST_F(ModularPluginTest, SilencesAPluginThatFailsBetweenBlocks) {
 
 TEST_F(ModularPluginTest, KeepsAModuleThatCrashesOnItsState) {
   const Fault fault("load:write");
-  TModularPlugin& faulty = Add("Faulty", 2, {.States = {ShareBytes(std::vector<std::byte>(4))}});
+  TModularPlugin& faulty = Add("Faulty", PluginKind::NativeEffect, {.States = {ShareBytes(std::vector<std::byte>(4))}});
   EXPECT_TRUE(faulty.Loaded());
   EXPECT_FALSE(Owner.Log.empty());
   Render();
@@ -614,7 +618,7 @@ TEST_F(ModularPluginTest, PassesItsSampleToThePlugin) {
   TWAVSample level(1, sfFloat, 1000);
   std::ranges::fill(level.EditFloats(), 0.5f);
   SaveWAVToFile(level, folder.File(u"level.wav"), 0, 999);
-  TModularPlugin& tone = Add("Tone", 3);
+  TModularPlugin& tone = Add("Tone", PluginKind::NativeGenerator);
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   tone.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
   const auto isLevel = [&] {
@@ -630,7 +634,7 @@ TEST_F(ModularPluginTest, PassesItsSampleToThePlugin) {
   EXPECT_TRUE(isLevel());
 
   TLoadPluginRec request;
-  request.Info = TestPluginRecord("Tone", 3);
+  request.Info = TestPluginRecord("Tone", PluginKind::NativeGenerator);
   tone.Load(request);
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   tone.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
@@ -666,7 +670,7 @@ TEST_F(ModularPluginTest, OffersAMenuForParameters) {
 
 TEST_F(ModularPluginTest, AcceptsEditsDuringPlayback) {
   TModularPlugin& gain = AddEffect("Gain");
-  TModularPlugin& tone = Add("Tone", 3);
+  TModularPlugin& tone = Add("Tone", PluginKind::NativeGenerator);
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   const AudioThread audio([&] { Render(); });
   for (int i = 0; i < 100; ++i) {
@@ -690,8 +694,8 @@ TEST_F(ModularPluginTest, AcceptsEditsDuringPlayback) {
 
 TEST_F(ModularPluginTest, ServesPluginThreadsDuringPlayback) {
   MainQueue::SetMainThread();
-  TModularPlugin& tone = Add("Tone", 3);
-  TModularPlugin& player = Add("Tone", 3);
+  TModularPlugin& tone = Add("Tone", PluginKind::NativeGenerator);
+  TModularPlugin& player = Add("Tone", PluginKind::NativeGenerator);
   player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   TVanticPlugHost& host = player.Plugin()->HostObject();
@@ -735,8 +739,8 @@ TEST_F(ModularPluginTest, ServesPluginThreadsDuringPlayback) {
 TEST_F(ModularPluginTest, PlaysNotesWithoutAllocating) {
   TestModule& keys = Graph.Add(u"Keys", 0, 0);
   keys.AddIO(std::make_unique<TModularOutput>(&keys, u"Notes", PortType::Event, 16));
-  TModularPlugin& player = Add("Tone", 3);
-  TModularPlugin& tone = Add("Tone", 3);
+  TModularPlugin& player = Add("Tone", PluginKind::NativeGenerator);
+  TModularPlugin& tone = Add("Tone", PluginKind::NativeGenerator);
   player.SetParamValue(2, 0, 1);  // repeats its notes at its output
   keys.Out().ConnectTo(player.VoiceInput());
   player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
@@ -761,7 +765,7 @@ TEST_F(ModularPluginTest, PlaysNotesWithoutAllocating) {
 }
 
 TEST_F(ModularPluginTest, KeepsReleasingNotesOfRemovedModules) {
-  TModularPlugin& tone = Add("Tone", 3);
+  TModularPlugin& tone = Add("Tone", PluginKind::NativeGenerator);
   tone.SetParamValue(1, 0, 1);  // a long release
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   AudioThread audio([&] {
@@ -769,7 +773,7 @@ TEST_F(ModularPluginTest, KeepsReleasingNotesOfRemovedModules) {
     Render();
   });
   for (int i = 0; i < 50; ++i) {
-    TModularPlugin& player = Add("Tone", 3);
+    TModularPlugin& player = Add("Tone", PluginKind::NativeGenerator);
     player.SetParamValue(2, 0, 1);  // repeats its notes at its output
     player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
     player.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
@@ -779,8 +783,8 @@ TEST_F(ModularPluginTest, KeepsReleasingNotesOfRemovedModules) {
 }
 
 TEST_F(ModularPluginTest, DropsNotesWhileTheirOutputIsDisabled) {
-  TModularPlugin& player = Add("Tone", 3);
-  TModularPlugin& tone = Add("Tone", 3);
+  TModularPlugin& player = Add("Tone", PluginKind::NativeGenerator);
+  TModularPlugin& tone = Add("Tone", PluginKind::NativeGenerator);
   player.SetParamValue(2, 0, 1);  // repeats its notes at its output
   TModularIO& notes = *player.AllOutputs.back();
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
@@ -805,8 +809,8 @@ TEST_F(ModularPluginTest, DropsNotesWhileTheirOutputIsDisabled) {
 }
 
 TEST_F(ModularPluginTest, EndsNotesSentByACrashedModule) {
-  TModularPlugin& player = Add("Tone", 3);
-  TModularPlugin& tone = Add("Tone", 3);
+  TModularPlugin& player = Add("Tone", PluginKind::NativeGenerator);
+  TModularPlugin& tone = Add("Tone", PluginKind::NativeGenerator);
   player.SetParamValue(2, 0, 1);  // repeats its notes at its output
   player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "hosting/PluginKinds.h"
 #include "modules/VanticPlugin.h"
 #include "support/Paths.h"
 #include "support/RecordingHost.h"
@@ -121,13 +122,13 @@ struct HostedPlugin {
   std::vector<float> Input = std::vector<float>(Frames * 2);
   std::vector<std::vector<float>> Output = std::vector<std::vector<float>>(37, std::vector<float>(Frames * 2));
 
-  explicit HostedPlugin(const std::string& name, std::int32_t kind = 2) {
+  explicit HostedPlugin(const std::string& name, std::int32_t kind = PluginKind::NativeEffect) {
     const String path = ToUtf16(TestPluginFile(name));
     Plugin = std::make_unique<TVanticPlugin>(&Host, MakePluginRecord(kind, ToUtf16(name), path),
                                              THostSettings{.BlockSize = Frames}, Module);
     if (Plugin->Valid) Plugin->SetActive(true);
   }
-  explicit HostedPlugin(TVanticPlug& plug, std::int32_t kind = 2) {
+  explicit HostedPlugin(TVanticPlug& plug, std::int32_t kind = PluginKind::NativeEffect) {
     Module.Hosted = &plug;
     Plugin = std::make_unique<TVanticPlugin>(&Host, MakePluginRecord(kind, u"Test", u""),
                                              THostSettings{.BlockSize = Frames}, Module);

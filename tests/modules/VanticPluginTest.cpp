@@ -90,7 +90,7 @@ TEST(VanticPlugin, SavesAndRestoresStates) {
 }
 
 TEST(VanticPlugin, PlaysNotesAndEndsTheirVoices) {
-  HostedPlugin tone("Tone", 3);
+  HostedPlugin tone("Tone", PluginKind::NativeGenerator);
   ASSERT_TRUE(tone.Plugin->Valid);
   EXPECT_TRUE(tone.Plugin->TakesNotes);
   tone.Plugin->NoteOn({.Key = 69, .Pitch = 69, .Velocity = 100});
@@ -292,7 +292,7 @@ TEST(VanticPlugin, HandlesSomeRequestsOnTheMainThread) {
 }
 
 TEST(VanticPlugin, SendsNotesThroughVoiceOutputs) {
-  HostedPlugin tone("Tone", 3);
+  HostedPlugin tone("Tone", PluginKind::NativeGenerator);
   tone.Plugin->SetParamValue(2, 1, false, false);
   tone.Plugin->NoteOn({.Key = 69, .Pitch = 69, .Velocity = 64, .Channel = 3});
   ASSERT_EQ(tone.Host.VoiceStarts.size(), 1u);

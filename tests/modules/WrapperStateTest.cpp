@@ -28,7 +28,7 @@ namespace {
 
 /// Returns a state of the probe, with its first parameter at 0.75.
 std::vector<std::byte> SaveLoudProbe(const String& path) {
-  TVSTPlugin probe(nullptr, MakePluginRecord(0, u"Probe", path), THostSettings());
+  TVSTPlugin probe(nullptr, MakePluginRecord(PluginKind::Vst2Effect, u"Probe", path), THostSettings());
   probe.SetParamValue(0, 0.75f, false, false);
   TMemoryStream state;
   probe.SaveRestoreState(state, true);
@@ -36,7 +36,7 @@ std::vector<std::byte> SaveLoudProbe(const String& path) {
 }
 
 TEST_F(Wrapper, LoadsThePluginNamedInAState) {
-  TPluginRecord record = MakePluginRecord(0, u"Probe", probePath_);
+  TPluginRecord record = MakePluginRecord(PluginKind::Vst2Effect, u"Probe", probePath_);
   record.SubPluginId = 0x41424344;  // a plug-in inside a shell
   record.Flags = PluginRecordFlag::SubPlugin;
   const auto plugin = TVanticPlugin::CreateVanticPlugin(&host_, record, THostSettings(), module_);
@@ -56,12 +56,12 @@ TEST_F(Wrapper, LoadsThePluginNamedInAState) {
 
 TEST_F(Wrapper, LoadsPresetFiles) {
   const TemporaryFolder folder;
-  TVSTPlugin source(nullptr, MakePluginRecord(0, u"Probe", probePath_), THostSettings());
+  TVSTPlugin source(nullptr, MakePluginRecord(PluginKind::Vst2Effect, u"Probe", probePath_), THostSettings());
   source.SetParamValue(0, 0.75f, false, false);
   TMemoryStream preset;
   source.SaveCubasePreset(preset, true);
   ReplaceFile(folder.File(u"Loud.FXP"), preset.Bytes());
-  const auto plugin = Host(0);
+  const auto plugin = Host(PluginKind::Vst2Effect);
   EXPECT_TRUE(plugin->LoadFile(folder.File(u"Loud.FXP"), false));
   EXPECT_EQ(plugin->GetParamValue(0), 0.75f);
   EXPECT_TRUE(host_.Hints.empty());
@@ -77,12 +77,12 @@ TEST_F(Wrapper, LoadsPresetFiles) {
 
 TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
   const std::vector<std::byte> loud = SaveLoudProbe(probePath_);
-  const auto known = Host(0);
+  const auto known = Host(PluginKind::Vst2Effect);
   TMemoryStream lost, replaced, unknown;
-  WriteWrapperStateData(lost, MakePluginRecord(0, u"Lost", u"/lost.so"), false, false, u"Vendor",
+  WriteWrapperStateData(lost, MakePluginRecord(PluginKind::Vst2Effect, u"Lost", u"/lost.so"), false, false, u"Vendor",
                         std::as_bytes(std::span("data")));
-  WriteWrapperStateData(replaced, MakePluginRecord(0, u"Probe", probePath_), false, false, u"Vendor", loud, {},
-                        probe_->Effect->uniqueID + 1);
+  WriteWrapperStateData(replaced, MakePluginRecord(PluginKind::Vst2Effect, u"Probe", probePath_), false, false,
+                        u"Vendor", loud, {}, probe_->Effect->uniqueID + 1);
   unknown.Put(std::int32_t{12});  // a future version
   for (TMemoryStream* state : {&lost, &replaced, &unknown}) {
     TVanticPlugin reloaded(&host_, known->Record, THostSettings(), module_);
@@ -104,7 +104,7 @@ TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
 /// The parameter values beside a plug-in's own state must not change the wrong parameters after an update.
 TEST_F(Wrapper, RestoresOmittedSettingsOnlyIfAllParametersHaveTheSameNames) {
   probe_->Chunks = true;  // which contain no parameter values
-  const auto plugin = Host(0);
+  const auto plugin = Host(PluginKind::Vst2Effect);
   const std::string names[][3] = {{"Gain", "Pan", "Pan 2"}, {"Pan", "Gain", "Pan 2"}, {"Gain", "PanPan", " 2"}};
   std::ranges::copy(names[0], probe_->ParamNames);
   plugin->SetParamValue(0, 0.75f, false, false);
@@ -122,9 +122,9 @@ TEST_F(Wrapper, FindsAPluginInstalledElsewhere) {
   std::filesystem::create_directories(home.Path() / ".vst/Maker");
   std::filesystem::copy(ToUtf8(probePath_), home.Path() / ".vst/Maker/Moved.so");
   TMemoryStream state;
-  WriteWrapperStateData(state, MakePluginRecord(0, u"Moved", u"C:\\VST\\moved.dll"), false, false, u"Vendor",
-                        SaveLoudProbe(probePath_), {}, 0x50524F42);
-  TVanticPlugin plugin(&host_, Host(0)->Record, THostSettings(), module_);
+  WriteWrapperStateData(state, MakePluginRecord(PluginKind::Vst2Effect, u"Moved", u"C:\\VST\\moved.dll"), false, false,
+                        u"Vendor", SaveLoudProbe(probePath_), {}, 0x50524F42);
+  TVanticPlugin plugin(&host_, Host(PluginKind::Vst2Effect)->Record, THostSettings(), module_);
   state.SetPosition(0);
   plugin.SaveRestoreState(state, false);
   EXPECT_EQ(plugin.GetParamValue(0), 0.75f);
@@ -190,8 +190,8 @@ TEST_F(WrappedVst3, FindsAPresetFileThatWasSavedWithTheVst2Version) {
   ASSERT_TRUE(ForceDirectories(folder));
   const String sameName = home.File(u"Probe.so");
   std::filesystem::copy(DiskName(probePath_), DiskName(sameName));
-  const auto vst2 =
-      TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Probe", sameName), THostSettings(), module_);
+  const auto vst2 = TVanticPlugin::CreateVanticPlugin(
+      &host_, MakePluginRecord(PluginKind::Vst2Effect, u"Probe", sameName), THostSettings(), module_);
   const auto open = [&](TVanticPlugin& plugin) -> TModularPlugin& {
     plugin.UpdateState();
     return Open(plugin, {plugin.State()});
@@ -234,8 +234,9 @@ TEST_F(WrappedVst3, SkipsPresetsOfAnotherPlugin) {
   graph_.Map.PathManager = &manager;
   const String otherPath = home.File(u"Other.so");
   std::filesystem::copy(DiskName(probePath_), DiskName(otherPath));
-  const auto vst2 = Host(0), other = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Probe", otherPath),
-                                                                       THostSettings(), module_);
+  const auto vst2 = Host(PluginKind::Vst2Effect),
+             other = TVanticPlugin::CreateVanticPlugin(
+                 &host_, MakePluginRecord(PluginKind::Vst2Effect, u"Probe", otherPath), THostSettings(), module_);
   TModularPlugin& module = Open(*vst2, {vst2->State()});
   std::int32_t& id = probe_->Effect->uniqueID;
   ++id;
@@ -324,7 +325,8 @@ TEST_F(WrappedVst3, EndsTheNotesThatThePluginHasSentWhenAPresetIsLoaded) {
   const TemporaryFolder folder;
   plugin_->UpdateState();
   TModularPlugin& player = Open(*plugin_, {plugin_->State()});
-  TModularPlugin& tone = *AddHostedModule(graph_.Map, owner_, {.Info = TestPluginRecord("Tone", 3)});
+  TModularPlugin& tone =
+      *AddHostedModule(graph_.Map, owner_, {.Info = TestPluginRecord("Tone", PluginKind::NativeGenerator)});
   player.ListIOs(false, PortType::Event)[0]->ConnectTo(tone.VoiceInput());
   tone.AllOutputs[0]->ConnectTo(&graph_.HostOut());
   const auto isPlaying = [this] {
@@ -351,7 +353,7 @@ TEST_F(WrappedVst3, EndsTheNotesThatThePluginHasSentWhenAPresetIsLoaded) {
 
 TEST_F(Wrapper, SavesTheLastKnownStateOfACrashedPlugin) {
   for (const auto& [wasSaved, isAsked] : {std::pair(false, false), {true, false}, {false, true}}) {
-    const auto plugin = Host(0);
+    const auto plugin = Host(PluginKind::Vst2Effect);
     plugin->SetActive(true);
     plugin->SetParamValue(0, 0.75f, false, false);
     TMemoryStream state;
@@ -381,7 +383,7 @@ TEST_F(Wrapper, SavesTheLastKnownStateOfACrashedPlugin) {
 /// The host may save the project before the crash is handled, and then exit.
 TEST_F(WrappedVst3, SavesTheSettingsImmediatelyAfterACrash) {
   const TemporaryFolder folder;
-  const auto vst2 = Host(0);
+  const auto vst2 = Host(PluginKind::Vst2Effect);
   for (const auto& [inBlock, savesPreset] : {std::pair(true, true), {false, true}, {false, false}}) {
     SCOPED_TRACE(testing::Message() << inBlock << savesPreset);
     TModularPlugin& module = Open(*vst2, {vst2->State()});
@@ -557,7 +559,7 @@ TEST_F(WrappedVst3, RestoresSettingsButNotControllerPositions) {
 TEST_F(WrappedVst3, SavesTheLastGoodStateWhileStateCallsFail) {
   using Fault = Vst3Probe::Fault;
   probe_->Chunks = true;
-  const auto vst2 = Host(0);
+  const auto vst2 = Host(PluginKind::Vst2Effect);
   const auto save = [](TVanticPlugin& plugin) {
     TMemoryStream state;
     plugin.SaveRestoreState(state, true);
@@ -659,7 +661,7 @@ TEST_F(WrappedVst3, SavesAndSelectsNoPresetWhileStateCallsFail) {
   module.SavePreset(folder.File(u"Lost.ovs"));
 
   probe_->Chunks = true;
-  const auto vst2 = Host(0);
+  const auto vst2 = Host(PluginKind::Vst2Effect);
   TModularPlugin& other = Open(*vst2, {vst2->State()});
   probe_->Chunk.clear();
   other.SavePreset(folder.File(u"Lost.fxp"));

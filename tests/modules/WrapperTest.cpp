@@ -17,7 +17,7 @@ namespace meshlo {
 namespace {
 
 TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
-  const auto plugin = Host(0);
+  const auto plugin = Host(PluginKind::Vst2Effect);
   EXPECT_TRUE(plugin->IsWrapper());
   EXPECT_EQ(plugin->Name, u"Vantic Wrapper");
   EXPECT_EQ(plugin->DisplayName, u"Probe");
@@ -39,7 +39,7 @@ TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
 }
 
 TEST_F(Wrapper, ReportsTheSongPosition) {
-  const auto plugin = Host(0);
+  const auto plugin = Host(PluginKind::Vst2Effect);
   plugin->SetActive(true);
   plugin->SetPlaying(true);
   module_.Real.Position = 44100;  // the song continues until the first block
@@ -77,7 +77,7 @@ TEST_F(Wrapper, ReportsTheSongPosition) {
 
 /// Each piece is a multiple of 8 frames. All pieces have the same length if possible.
 TEST_F(Wrapper, SplitsLongBlocks) {
-  const auto plugin = Host(0);
+  const auto plugin = Host(PluginKind::Vst2Effect);
   plugin->SetActive(true);
   plugin->SetParamValue(0, 1, false, false);
   for (const auto& [block, piece] : {std::pair{12000, 4000}, {10000, 2000}, {8 * 1031, 2752}, {4096, 4096}}) {
@@ -95,12 +95,13 @@ TEST_F(Wrapper, SplitsLongBlocks) {
 
 TEST_F(Wrapper, ReportsWhyAPluginDoesNotLoad) {
   module_.Messages.clear();
-  TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Lost", u"/no/Lost.so"), THostSettings(), module_);
+  TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst2Effect, u"Lost", u"/no/Lost.so"),
+                                    THostSettings(), module_);
   EXPECT_THAT(module_.Messages, testing::ElementsAre(testing::HasSubstr("/no/Lost.so: cannot open")));
 }
 
 TEST_F(Wrapper, ConvertsPitchToPitchBend) {
-  const auto plugin = Host(4);
+  const auto plugin = Host(PluginKind::Vst2Generator);
   plugin->SetActive(true);
   std::vector<float> buffer(2 * 64);
   float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
@@ -116,13 +117,14 @@ TEST_F(Wrapper, ConvertsPitchToPitchBend) {
 
 TEST_F(Wrapper, DetectsALatencyReportedOnlyWhileProcessing) {
   const auto plugin = TVanticPlugin::CreateVanticPlugin(
-      &host_, MakePluginRecord(0, u"ZaMaximX2", u"/usr/lib/vst/ZaMaximX2-vst.so"), THostSettings(), module_);
+      &host_, MakePluginRecord(PluginKind::Vst2Effect, u"ZaMaximX2", u"/usr/lib/vst/ZaMaximX2-vst.so"), THostSettings(),
+      module_);
   ASSERT_TRUE(plugin);
   EXPECT_EQ(plugin->Latency, 480);
 }
 
 TEST_F(Wrapper, DetectsLatencyChangesWithoutNotification) {
-  const auto plugin = Host(0);
+  const auto plugin = Host(PluginKind::Vst2Effect);
   plugin->SetActive(true);
   std::vector<float> buffer(2 * 64);
   float* inputs[] = {buffer.data()};
@@ -135,10 +137,10 @@ TEST_F(Wrapper, DetectsLatencyChangesWithoutNotification) {
 }
 
 TEST_F(Wrapper, CatchesCrashesAfterAnotherWrapperWasUnloaded) {
-  auto effect = Host(0);
-  auto generator = Host(4);
+  auto effect = Host(PluginKind::Vst2Effect);
+  auto generator = Host(PluginKind::Vst2Generator);
   probe_->Chunks = true;
-  effect = Host(0);
+  effect = Host(PluginKind::Vst2Effect);
   generator.reset();
   probe_->CrashInChunk = true;
   TMemoryStream state;
@@ -165,7 +167,7 @@ TEST_F(Wrapper, TransposesVoicesByTheRootNote) {
     TVoiceParams Params{{0, 1, 6000, {}}, {0, 1, 0, {}}};
     const TVoiceParams* GetParams(bool) override { return &Params; }
   } middleC;
-  const auto plugin = Host(4);
+  const auto plugin = Host(PluginKind::Vst2Generator);
   plugin->SetActive(true);
   plugin->RootNote = 48;
   plugin->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100, .Source = &middleC});
@@ -177,7 +179,7 @@ TEST_F(Wrapper, TransposesVoicesByTheRootNote) {
 }
 
 TEST_F(Wrapper, ConnectsExtraBusesOnlyToTheirOwnPorts) {
-  const auto plugin = Host(0);  // with two stereo inputs and outputs
+  const auto plugin = Host(PluginKind::Vst2Effect);  // with two stereo inputs and outputs
   plugin->SetActive(true);
   plugin->SetParamValue(0, 1, false, false);
   std::array<std::array<float, 2 * 64>, 8> buffers{};
@@ -198,7 +200,7 @@ TEST_F(Wrapper, ConnectsExtraBusesOnlyToTheirOwnPorts) {
 
 TEST_F(Wrapper, ToleratesBufferOverruns) {
   probe_->OverrunsBuffers = true;
-  const auto plugin = Host(0);
+  const auto plugin = Host(PluginKind::Vst2Effect);
   plugin->SetBlockSize(61);
   plugin->SetActive(true);
   plugin->SetParamValue(0, 1, false, false);
@@ -212,7 +214,7 @@ TEST_F(Wrapper, ToleratesBufferOverruns) {
 }
 
 TEST_F(Wrapper, PassesTheMainInputToInstruments) {
-  const auto plugin = Host(4);
+  const auto plugin = Host(PluginKind::Vst2Generator);
   plugin->SetActive(true);
   plugin->SetParamValue(0, 1, false, false);
   std::vector<float> source(2 * 64, 0.5f), rendered(2 * 64);
@@ -247,7 +249,7 @@ TEST_F(WrappedVst3, EnablesTheSideChainWithItsInput) {
 
 TEST_F(Wrapper, LoadsTheFirstPluginOfAShell) {
   probe_->IsShell = true;
-  const auto plugin = Host(0);
+  const auto plugin = Host(PluginKind::Vst2Effect);
   EXPECT_EQ(probe_->IdFromEntry, 0x4F6E6C79);
   EXPECT_EQ(plugin->ParamCount, 3);
 }
@@ -259,8 +261,8 @@ TEST_F(Wrapper, LoadsNothingFromTheCurrentFolder) {
   const AtExit back([&] { std::filesystem::current_path(before); });
   std::filesystem::current_path(home.Path());
   module_.Messages.clear();
-  EXPECT_FALSE(
-      TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Own", u"./Own.so"), THostSettings(), module_));
+  EXPECT_FALSE(TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst2Effect, u"Own", u"./Own.so"),
+                                                 THostSettings(), module_));
   EXPECT_THAT(module_.Messages, testing::ElementsAre(testing::HasSubstr("Its folder is unknown")));
 }
 
@@ -275,7 +277,8 @@ TEST_F(Wrapper, ReportsProblemsInTheLanguageOfTheHost) {
     if (request != HostRequest::Translator) return {};
     return AddressOf(static_cast<ITranslator*>(&translator));
   };
-  TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Own", u"Own.so"), THostSettings(), module_);
+  TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst2Effect, u"Own", u"Own.so"),
+                                    THostSettings(), module_);
   EXPECT_THAT(
       module_.Messages,
       testing::ElementsAre(testing::EndsWith("<\"Own\" could not be loaded. <Its folder is unknown: \"Own.so\".>>")));
@@ -460,7 +463,7 @@ TEST_F(WrappedVst3, ReadsTheTextOfAnOlderValue) {
 }
 
 TEST_F(WrappedVst3, LeavesFilesThatItCannotLoadToTheWindowOfThePlugin) {
-  const auto vst2 = Host(0);
+  const auto vst2 = Host(PluginKind::Vst2Effect);
   TPluginFormCallbackIntf& newer = Open(*plugin_, {plugin_->State()}).FormCallback();
   TPluginFormCallbackIntf& older = Open(*vst2, {vst2->State()}).FormCallback();
   for (const StringView file : {u"a.ovs", u"a.vstpreset"}) EXPECT_TRUE(newer.AcceptsFile(file)) << ToUtf8(file);

@@ -21,7 +21,7 @@ class ModulesTest : public PlugTest {
     return dynamic_cast<meshlo::TModularPlugin*>(Plug.Map->Modules().back().get());
   }
   /// Adds one of the native test plug-ins.
-  meshlo::TModularPlugin* Add(const std::string& name, std::int32_t kind = 2) {
+  meshlo::TModularPlugin* Add(const std::string& name, std::int32_t kind = meshlo::PluginKind::NativeEffect) {
     return AddFile(name, TestPluginFile(name), kind);
   }
   /// Gives a parameter an input port, which links it to a host parameter.

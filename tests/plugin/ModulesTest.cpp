@@ -45,7 +45,7 @@ TEST_F(ModulesTest, BuildsAChainInFrontOfTheMainOutput) {
 
 TEST_F(ModulesTest, InsertsAnEffectWithoutAddingTheHostsAudio) {
   TModularPlugin* const first = Add("Gain");
-  ASSERT_TRUE(first && Add("Tone", 3));
+  ASSERT_TRUE(first && Add("Tone", PluginKind::NativeGenerator));
   TModularIO* const host = Plug.Map->FromNode->ActiveOutputs[0];
   host->DisconnectAll();
   ASSERT_TRUE(Add("Gain"));
@@ -75,7 +75,7 @@ TEST_F(ModulesTest, IgnoresInvalidTimeSignatures) {
 }
 
 TEST_F(ModulesTest, PlaysNotesOfTheFirstMidiPort) {
-  ASSERT_TRUE(Add("Tone", 3));
+  ASSERT_TRUE(Add("Tone", PluginKind::NativeGenerator));
   Render(64);
   const TMidiMessage note{0x90, 69, 100, 0};
   Plug.ReceiveMIDI(&note);
@@ -85,7 +85,7 @@ TEST_F(ModulesTest, PlaysNotesOfTheFirstMidiPort) {
 }
 
 TEST_F(ModulesTest, PlaysWithoutAllocating) {
-  ASSERT_TRUE(Add("Tone", 3));
+  ASSERT_TRUE(Add("Tone", PluginKind::NativeGenerator));
   ASSERT_TRUE(Add("Gain"));
   Host.Log.Sink = nullptr;
   std::vector<float> buffer(2 * 512);
@@ -102,7 +102,7 @@ TEST_F(ModulesTest, PlaysWithoutAllocating) {
 }
 
 TEST_F(ModulesTest, SendsItsFirstNotesToTheHostWithoutAllocating) {
-  TModularPlugin* const tone = Add("Tone", 3);
+  TModularPlugin* const tone = Add("Tone", PluginKind::NativeGenerator);
   ASSERT_TRUE(tone);
   tone->SetParamValue(2, 0, 1);  // repeats its notes at its voice output
   ASSERT_TRUE(tone->AllOutputs.back()->ConnectTo(Plug.EnableHostEventPort(true, 0)));
@@ -195,7 +195,7 @@ TEST_F(ModulesTest, ReadsAllVersionsOfAState) {
 
 /// In old states, ports of different types may have the same ID.
 TEST_F(ModulesTest, ReadsStatesThatNumberThePortsOfEachTypeSeparately) {
-  TModularPlugin* const tone = Add("Tone", 3);
+  TModularPlugin* const tone = Add("Tone", PluginKind::NativeGenerator);
   ASSERT_TRUE(tone && Plug.EnableHostEventPort(true, 0)->ConnectTo(tone->AllOutputs.back().get()));
   Expose(*tone, 0);
   tone->EnablePotentialIO(tone->PotentialOutputs[1], false, true);
@@ -263,7 +263,7 @@ TEST_F(ModulesTest, KeepsLinksToParametersThatAnOlderPluginLacks) {
     probe.Host(probe.Effect, vst2::audioMasterUpdateDisplay, 0, 0, nullptr, 0);
     for (int i = 0; i < 2; ++i) Plug.IdleTick();
   };
-  TModularPlugin* const module = AddFile("Probe", path, 0);
+  TModularPlugin* const module = AddFile("Probe", path, PluginKind::Vst2Effect);
   ASSERT_TRUE(module);
   Expose(*module, 2);
   probe.Params = 2;
@@ -566,13 +566,14 @@ TEST_F(ModulesTest, InsertsOnlyPluginsThatSendNotesIntoConnectionsForNotes) {
   const std::string vst2 = TestPluginsDir() + "/Vst2Probe.so", vst3 = TestPluginsDir() + "/Vst3Probe.so";
   bool& vst2Sends = Entry<GetVst2Probe>(LoadLibrary(ToUtf16(vst2)), "GetProbe")()->SendsMidi;
   bool& vst3Sends = Entry<GetVst3Probe>(LoadLibrary(ToUtf16(vst3)), "GetProbe")()->SendsNotes;
-  TModularPlugin* const tone = Add("Tone", 3);
+  TModularPlugin* const tone = Add("Tone", PluginKind::NativeGenerator);
   ASSERT_TRUE(tone);
   TModularIO *const from = Plug.EnableHostEventPort(false, 0), *const to = tone->VoiceInput();
   for (const bool isVst3 : {false, true}) {
     for (const bool sends : {false, true}) {
       vst2Sends = vst3Sends = sends;
-      ASSERT_TRUE(isVst3 ? AddFile("Probe", vst3, PluginKind::Vst3Effect) : AddFile("Probe", vst2, 0));
+      ASSERT_TRUE(isVst3 ? AddFile("Probe", vst3, PluginKind::Vst3Effect)
+                         : AddFile("Probe", vst2, PluginKind::Vst2Effect));
       dynamic_cast<TModularPlugin&>(*Plug.Map->Modules()[1]).SavePreset(params.FileName);
       Plug.DeleteModule(1, true, true);
       for (const auto& [a, b] : {std::pair(from, to), {from, nullptr}, {to, nullptr}}) {
@@ -869,7 +870,7 @@ TEST_F(ModulesTest, SoundsTheSameInCallsOfAnyLength) {
 }
 
 TEST_F(ModulesTest, PlaysVoicesAtTheHostUntilTheyAreReleased) {
-  TModularPlugin* const tone = Add("Tone", 3);
+  TModularPlugin* const tone = Add("Tone", PluginKind::NativeGenerator);
   ASSERT_TRUE(tone);
   tone->SetParamValue(2, 0, 1);  // repeats its notes at its voice output
   ASSERT_TRUE(tone->AllOutputs.back()->ConnectTo(Plug.EnableHostEventPort(true, 3)));

@@ -113,7 +113,7 @@ TEST_F(ModulesTest, SurvivesRandomCallsAndEdits) {
   const TemporaryFolder folder;
   const String sound = folder.File(u"sound.wav"), preset = folder.File(u"preset.ovs");
   MakeSound(ToUtf8(sound), 1, 1000);
-  TModularPlugin* const tone = Add("Tone", 3);
+  TModularPlugin* const tone = Add("Tone", PluginKind::NativeGenerator);
   ASSERT_TRUE(tone && Add("Gain") && Add("Gain"));
   tone->SetParamValue(2, 0, 1);  // repeats its notes at its voice output
   tone->AllOutputs.back()->ConnectTo(Plug.EnableHostEventPort(true, 0));

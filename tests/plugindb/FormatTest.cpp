@@ -196,7 +196,9 @@ TEST(PluginFormats, CanComeFromLibraries) {
   EXPECT_EQ(files[1].PlugClass, PluginKind::AudioUnitGenerator);
   EXPECT_EQ(files[1].BitSize, PluginBits::Bits64);
   EXPECT_EQ(format->GetPluginIDText(files[0]), u"Level 7");
-  EXPECT_TRUE(format->CreatePlugin(nullptr, MakePluginRecord(9, u"Level", {}), THostSettings())->Valid);
+  EXPECT_TRUE(
+      format->CreatePlugin(nullptr, MakePluginRecord(PluginKind::AudioUnitEffect, u"Level", {}), THostSettings())
+          ->Valid);
 
   ASSERT_TRUE(BindQuenloCocoa());  // loads VST 2 plug-ins
   for (const std::int32_t kind : {PluginKind::AudioUnitEffect, PluginKind::Vst2Effect, PluginKind::Vst3Effect}) {

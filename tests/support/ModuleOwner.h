@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/HostObject.h"
+#include "hosting/PluginKinds.h"
 #include "modules/ModularPlugin.h"
 #include "runtime/MainQueue.h"
 #include "support/Paths.h"
@@ -73,7 +74,8 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
 };
 
 /// Returns the record of a native test plug-in.
-inline meshlo::TPluginRecord TestPluginRecord(const std::string& name, std::int32_t kind = 2) {
+inline meshlo::TPluginRecord TestPluginRecord(const std::string& name,
+                                              std::int32_t kind = meshlo::PluginKind::NativeEffect) {
   const std::string path = TestPluginFile(name);
   return meshlo::MakePluginRecord(kind, meshlo::ToUtf16(name), meshlo::ToUtf16(path));
 }

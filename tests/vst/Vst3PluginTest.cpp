@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 
+#include "hosting/PluginKinds.h"
 #include "support/AllocationCounter.h"
 
 using namespace meshlo;
@@ -31,7 +32,8 @@ class Vst3 : public testing::Test {
  protected:
   std::unique_ptr<TVST3Plugin> Make(StringView name) {
     const String path = u"/usr/lib/vst3/" + String(name) + u".vst3";
-    auto plugin = std::make_unique<TVST3Plugin>(&host_, MakePluginRecord(7, name, path), THostSettings());
+    auto plugin =
+        std::make_unique<TVST3Plugin>(&host_, MakePluginRecord(PluginKind::Vst3Effect, name, path), THostSettings());
     EXPECT_TRUE(plugin->Valid) << ToUtf8(plugin->ErrorText);
     return plugin;
   }
@@ -159,7 +161,8 @@ TEST_F(Vst3, BlocksWithNotesAndAutomationAllocateNothing) {
 }
 
 TEST_F(Vst3, RejectsMissingModules) {
-  const TVST3Plugin plugin(&host_, MakePluginRecord(7, u"x", u"/usr/lib/vst3/missing.vst3"), THostSettings());
+  const TVST3Plugin plugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"x", u"/usr/lib/vst3/missing.vst3"),
+                           THostSettings());
   EXPECT_FALSE(plugin.Valid);
   EXPECT_FALSE(plugin.ErrorText.empty());
 }

@@ -48,7 +48,8 @@ class Vst2 : public testing::Test {
   void TearDown() override { FreeLibrary(library_); }
 
   std::unique_ptr<TVSTPlugin> Make() {
-    auto plugin = std::make_unique<TVSTPlugin>(&host_, MakePluginRecord(0, u"Probe", path_), THostSettings());
+    auto plugin = std::make_unique<TVSTPlugin>(&host_, MakePluginRecord(PluginKind::Vst2Effect, u"Probe", path_),
+                                               THostSettings());
     EXPECT_TRUE(plugin->Valid) << ToUtf8(plugin->ErrorText);
     return plugin;
   }
@@ -312,7 +313,7 @@ TEST_F(Vst2, DoesNotCallThePluginAfterACrash) {
 
 TEST_F(Vst2, RejectsAPluginThatCrashesOnActivation) {
   probe_->CrashWhenActivated = true;
-  const TVSTPlugin plugin(&host_, MakePluginRecord(0, u"Probe", path_), THostSettings());
+  const TVSTPlugin plugin(&host_, MakePluginRecord(PluginKind::Vst2Effect, u"Probe", path_), THostSettings());
   EXPECT_FALSE(plugin.Valid);
   EXPECT_FALSE(plugin.ErrorText.empty());
 }
@@ -679,7 +680,7 @@ TEST_F(Vst2, ReportsValuesThatThePluginAppliesLate) {
 
 TEST_F(Vst2, HandlesCallsOfAClosedPlugin) {
   probe_->StaysAfterClose = true;
-  TPluginRecord record = MakePluginRecord(0, u"Probe", path_);
+  TPluginRecord record = MakePluginRecord(PluginKind::Vst2Effect, u"Probe", path_);
   record.SubPluginId = 0x41424344;
   record.Flags = PluginRecordFlag::SubPlugin;
   auto plugin = std::make_unique<TVSTPlugin>(&host_, record, THostSettings());
@@ -706,7 +707,7 @@ TEST_F(Vst2, IgnoresImplausibleCounts) {
 
 TEST_F(Vst2, RejectsImplausiblePinCounts) {
   probe_->Pins = INT32_MAX;
-  EXPECT_FALSE(TVSTPlugin(&host_, MakePluginRecord(0, u"Probe", path_), THostSettings()).Valid);
+  EXPECT_FALSE(TVSTPlugin(&host_, MakePluginRecord(PluginKind::Vst2Effect, u"Probe", path_), THostSettings()).Valid);
 }
 
 TEST(ConvertBarDisplay, ConvertsOnlyMeters) {
