@@ -10,7 +10,6 @@
 #include "platform/Files.h"
 #include "platform/TextFormats.h"
 #include "runtime/Scope.h"
-#include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
 #include "vantic/PathManagerWrapper.h"
 
@@ -286,7 +285,6 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
     Callback.ShowHintMsg(u"^e" + hint, false);
     return false;
   }
-  const bool wrapped = SameText(plugin_->Name, WrapperPluginName);
   OvpLoad::TPluginPresetInfo preset;
   if (!ReadPreset(fileName, preset)) {
     ReportFailedLoad(fileName);
@@ -296,7 +294,7 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
   bool taken = true;
   if (preset.ParamList) {
     // In a preset of another plug-in, the values are normalized.
-    const bool convert = !wrapped && !SameText(preset.Name, plugin_->Name);
+    const bool convert = !plugin_->IsWrapper() && !SameText(preset.Name, plugin_->Name);
     ByteReader reader(preset.State);
     const int count = std::clamp(reader.Get<std::int32_t>(), 0, +plugin_->ParamCount);
     for (int i = 0; i < count && reader.Remaining() >= sizeof(std::int32_t); ++i) {
