@@ -99,8 +99,10 @@ class TSynthEditorForm : public TWPControlForm {
 
   std::vector<std::uint64_t> OpeningEditors;  // IDs of modules whose windows will open, one after another
   void HidePluginWindows();
-  /// `menu` is the menu out of which the user drags the preset. With nullptr, the user is asked for a file name.
-  void SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* menu);
+  /// Asks the user for a file name.
+  void SaveModulePreset(TModularPlugin& module);
+  /// Lets the user drag the preset out of the menu.
+  void DragModulePreset(TModularPlugin& module, TQuickPopupMenu& menu);
 
   /// Executes a command of the menus.
   void Run(TEditorCommand command);

@@ -104,25 +104,25 @@ TDIBmp* TSynthEditorForm::FindThumbnail(TModularModule& module) {
 // --- Presets
 
 void TSynthEditorForm::SceneSavesPreset(TModularPlugin& module, bool dragged) {
-  SaveModulePreset(module, dragged ? &ScenePopupMenu() : nullptr);
+  dragged ? DragModulePreset(module, ScenePopupMenu()) : SaveModulePreset(module);
 }
 
-void TSynthEditorForm::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* menu) {
-  if (menu) {
-    String name = ValidateFileName(module.PluginName(), {});
-    if (name.empty()) name = ValidateFileName(module.GetInfoText(), TranslateText(u"Forbidden filename"));
-    presetDrag_ = {&module, MakeUniqueFileName(main_->DragFolder() + name + String(StateFileExtension))};
-    DropFileSource->Files = {presetDrag_.FileName};
-    main_->ShowHint(TranslateText(u"Dragging ") + ExtractFileName(presetDrag_.FileName));
-    {
-      // Controls under the pointer would replace the hint with their own.
-      const During muted(Application->OnHint, TNotifyEvent());
-      DragFromPopupMenu(*menu, *DropFileSource);
-    }
-    Application->OnHint(Application);
-    presetDrag_ = {};
-    return;
+void TSynthEditorForm::DragModulePreset(TModularPlugin& module, TQuickPopupMenu& menu) {
+  String name = ValidateFileName(module.PluginName(), {});
+  if (name.empty()) name = ValidateFileName(module.GetInfoText(), TranslateText(u"Forbidden filename"));
+  presetDrag_ = {&module, MakeUniqueFileName(main_->DragFolder() + name + String(StateFileExtension))};
+  DropFileSource->Files = {presetDrag_.FileName};
+  main_->ShowHint(TranslateText(u"Dragging ") + ExtractFileName(presetDrag_.FileName));
+  {
+    // Controls under the pointer would replace the hint with their own.
+    const During muted(Application->OnHint, TNotifyEvent());
+    DragFromPopupMenu(menu, *DropFileSource);
   }
+  Application->OnHint(Application);
+  presetDrag_ = {};
+}
+
+void TSynthEditorForm::SaveModulePreset(TModularPlugin& module) {
   const Owned<TFavSaveDialog> dialog(New<TFavSaveDialog>(nullptr));
   dialog->Options |= ofOverwritePrompt | ofPathMustExist;
   dialog->DefaultExt = StateFileExtension;

@@ -121,7 +121,7 @@ bool TWindowEditor::IsModuleEditorOpen(TModularPlugin& module) {
 }
 
 void TWindowEditor::SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t value) {
-  form_->SaveModulePreset(module, drag ? reinterpret_cast<TQuickPopupMenu*>(value) : nullptr);
+  drag ? form_->DragModulePreset(module, *reinterpret_cast<TQuickPopupMenu*>(value)) : form_->SaveModulePreset(module);
 }
 
 /// Called before the modules are deleted. A drag of a deleted box would never end, and a menu could have commands for

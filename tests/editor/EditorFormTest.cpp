@@ -494,7 +494,7 @@ TEST_F(EditorForm, NamesThePresetThatIsDragged) {
   Application->OnHint = On<&FakeMain::ShowApplicationHint>(main_.get());
   form_->DropFileSource->OnFeedback = On<&FakeMain::DragOverPort>(main_.get());
   Cocoa.QNPrepareDrag(DropEffect::Move);
-  form_->SaveModulePreset(*gain, form_->RootPopup);
+  form_->DragModulePreset(*gain, *form_->RootPopup);
   EXPECT_EQ(main_->HintDuringDrag, u"Dragging Gain.ovs");
   EXPECT_EQ(main_->Hint, u"In 1");
   Application->OnHint = nullptr;
@@ -517,7 +517,7 @@ TEST_F(EditorForm, SavesPresetFilesAndLoadsThemWhenDropped) {
   const TBridgeList chosen(NewBridgeArray(1, true));
   chosen->Items()[0] = NewBridgeString(folder_.File(u"Cafe\u0301/Cafe\u0301"));
   Cocoa.QNPreparePanel(chosen.get(), 1);  // the second type
-  form_->SaveModulePreset(*plugin, nullptr);
+  form_->SaveModulePreset(*plugin);
   ASSERT_GT(FileSizeByName(file), 0);
   EXPECT_EQ(FileSizeByName(other), 0);
   plugin->SetParamValue(0, 0, 0);
@@ -561,7 +561,7 @@ TEST_F(EditorForm, SavesPresetFilesAndLoadsThemWhenDropped) {
   const TBridgeList unwritable(NewBridgeArray(1, true));
   unwritable->Items()[0] = NewBridgeString(folder_.File(u"Bass/Lead"));
   Cocoa.QNPreparePanel(unwritable.get(), 0);
-  form_->SaveModulePreset(*gain, nullptr);
+  form_->SaveModulePreset(*gain);
   EXPECT_EQ(owner_.Messages.size(), 2u);
   main_->Graph.Map.RemoveModule(gain);
   main_->Graph.Map.RemoveModule(plugin);
