@@ -77,7 +77,7 @@ String FindName(TInstalledPlugin& plugin, TakenNames& taken) {
 }  // namespace
 
 void TInstalledPluginList::CleanUpNames() {
-  std::ranges::stable_partition(plugins_, [](const auto& plugin) { return plugin->HasUsableFile(); });
+  std::stable_partition(plugins_.begin(), plugins_.end(), [](const auto& plugin) { return plugin->HasUsableFile(); });
   TakenNames taken;
   for (const auto& plugin : plugins_) plugin->Name = FindName(*plugin, taken);
 }
