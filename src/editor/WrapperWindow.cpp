@@ -89,11 +89,9 @@ TRect TWrapperWindow::StepAside(TRect bounds) const {
   const int step = form_->NewCaption->Height();
   const int right = bounds.Right + step <= area.Right ? step : -step;
   const int down = bounds.Bottom + step <= area.Bottom ? step : -step;
-  while (HidesWindow(bounds, false)) {
-    const TRect next = Screen->FitIntoWorkArea(bounds.Moved(right, down));
-    if (next == bounds) break;
-    bounds = next;
-  }
+  // A window that is larger than one of two monitors can jump back and forth between them.
+  for (int tries = 0; tries < 100 && HidesWindow(bounds, false); ++tries)
+    bounds = Screen->FitIntoWorkArea(bounds.Moved(right, down));
   return bounds;
 }
 
