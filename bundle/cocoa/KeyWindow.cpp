@@ -73,7 +73,7 @@ Window* LastKeyWindow(const NativeWindow* surface) {
 /// editor.
 bool FocusIsInside() {
   const auto chain = X11FocusChain();
-  return std::any_of(Window::All().begin(), Window::All().end(), [&](Window* window) {
+  return std::ranges::any_of(Window::All(), [&](Window* window) {
     return window->Native().handle() && std::ranges::find(chain, window->Native().winId()) != chain.end();
   });
 }
