@@ -110,10 +110,11 @@ TEST(PluginFormats, ListLibrariesAndBundles) {
 }
 
 TEST(PluginFormats, DetectFilesOfTheSamePlugin) {
+  using namespace PluginKind;
   const TPluginFormatVST2 vst2;
   const TPluginFormatVST3 vst3;
   const TPluginFormatOV native;
-  auto vst3Class = Plugin(7, u"/c/Delay.vst3", 0, true), waves = Plugin(0, u"/a/Delay.so", 5, true);
+  auto vst3Class = Plugin(Vst3Effect, u"/c/Delay.vst3", 0, true), waves = Plugin(Vst2Effect, u"/a/Delay.so", 5, true);
   vst3Class.GUID = MakeVST2ClassGUID(u"Delay", 5, false);
   waves.Vendor = u"Waves";
   const struct {
@@ -122,26 +123,26 @@ TEST(PluginFormats, DetectFilesOfTheSamePlugin) {
     unsigned Options;
     bool Same;
   } cases[] = {
-      {vst2, Plugin(0, u"/a/Delay.so"), Plugin(4, u"/b/delay_x64.so"), 0, true},
-      {vst2, Plugin(0, u"/a/Delay.so", 1, true), Plugin(4, u"/b/Delay.so", 2), 0, true},
-      {vst2, Plugin(0, u"/a/Delay.so", 1, true), Plugin(4, u"/b/Delay.so", 2, true), 0, false},
-      {vst2, Plugin(0, u"/a/Delay.so"), Plugin(7, u"/b/Delay.vst3"), 0, false},
-      {vst3, Plugin(7, u"/a/Delay.vst3"), Plugin(8, u"/b/Delay.vst3"), 0, true},
-      {vst3, vst3Class, Plugin(0, u"/a/Delay.so", 5, true), 0, false},
-      {vst3, vst3Class, Plugin(0, u"/a/Delay.so", 5, true), CombineOption::Vst3WithVst2, true},
-      {vst3, vst3Class, Plugin(0, u"/a/Delay.so", 6, true), CombineOption::Vst3WithVst2, false},
-      {vst3, vst3Class, Plugin(0, u"/a/Delay.so", 5, true), CombineOption::Vst3WithVst2OfWaves, false},
+      {vst2, Plugin(Vst2Effect, u"/a/Delay.so"), Plugin(Vst2Generator, u"/b/delay_x64.so"), 0, true},
+      {vst2, Plugin(Vst2Effect, u"/a/Delay.so", 1, true), Plugin(Vst2Generator, u"/b/Delay.so", 2), 0, true},
+      {vst2, Plugin(Vst2Effect, u"/a/Delay.so", 1, true), Plugin(Vst2Generator, u"/b/Delay.so", 2, true), 0, false},
+      {vst2, Plugin(Vst2Effect, u"/a/Delay.so"), Plugin(Vst3Effect, u"/b/Delay.vst3"), 0, false},
+      {vst3, Plugin(Vst3Effect, u"/a/Delay.vst3"), Plugin(Vst3Generator, u"/b/Delay.vst3"), 0, true},
+      {vst3, vst3Class, Plugin(Vst2Effect, u"/a/Delay.so", 5, true), 0, false},
+      {vst3, vst3Class, Plugin(Vst2Effect, u"/a/Delay.so", 5, true), CombineOption::Vst3WithVst2, true},
+      {vst3, vst3Class, Plugin(Vst2Effect, u"/a/Delay.so", 6, true), CombineOption::Vst3WithVst2, false},
+      {vst3, vst3Class, Plugin(Vst2Effect, u"/a/Delay.so", 5, true), CombineOption::Vst3WithVst2OfWaves, false},
       {vst3, vst3Class, waves, CombineOption::Vst3WithVst2OfWaves, true},
-      {native, Plugin(2, u"/a/Gain.dylib"), Plugin(2, u"/A/Gain_x64.dylib"), 0, true},
-      {native, Plugin(2, u"/a/Gain.dylib"), Plugin(3, u"/a/Gain.dylib"), 0, false},
+      {native, Plugin(NativeEffect, u"/a/Gain.dylib"), Plugin(NativeEffect, u"/A/Gain_x64.dylib"), 0, true},
+      {native, Plugin(NativeEffect, u"/a/Gain.dylib"), Plugin(NativeGenerator, u"/a/Gain.dylib"), 0, false},
   };
   for (const auto& one : cases) {
     TPluginFileInfo a = one.A, b = one.B;
     EXPECT_EQ(one.Format.IsSamePlugin(a, b, one.Options), one.Same) << &one - cases;
   }
-  EXPECT_TRUE(vst2.IsSameFile(Plugin(0, u"/a"), Plugin(4, u"/a", 1)));
-  EXPECT_FALSE(vst2.IsSameFile(Plugin(0, u"/a", 2), Plugin(4, u"/a", 1)));
-  EXPECT_FALSE(vst2.IsSameFile(Plugin(0, u"/A"), Plugin(4, u"/a")));
+  EXPECT_TRUE(vst2.IsSameFile(Plugin(Vst2Effect, u"/a"), Plugin(Vst2Generator, u"/a", 1)));
+  EXPECT_FALSE(vst2.IsSameFile(Plugin(Vst2Effect, u"/a", 2), Plugin(Vst2Generator, u"/a", 1)));
+  EXPECT_FALSE(vst2.IsSameFile(Plugin(Vst2Effect, u"/A"), Plugin(Vst2Generator, u"/a")));
 }
 
 TEST(PluginFormats, FindTheHostsOwnPlugins) {

@@ -19,8 +19,8 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-TPluginFileInfo Plugin(StringView name, StringView path, std::int32_t kind = 0, std::uint8_t flags = ScanFlag::Verified,
-                       std::uint32_t magic = 0) {
+TPluginFileInfo Plugin(StringView name, StringView path, std::int32_t kind = PluginKind::Vst2Effect,
+                       std::uint8_t flags = ScanFlag::Verified, std::uint32_t magic = 0) {
   TPluginFileInfo file;
   file.SetFileName(path);
   file.Name = name;
@@ -76,13 +76,13 @@ rlimit LimitFileSize(rlim_t bytes) {
 }  // namespace
 
 TEST_F(InstalledPluginListTest, CombinesTheFilesOfOnePlugin) {
-  TPluginFileInfo old = Plugin(u"Delay", u"/a/Delay.so", 0, ScanFlag::Verified, 5),
-                  latest = Plugin(u"Delay", u"/b/Delay.vst3", 7);
+  TPluginFileInfo old = Plugin(u"Delay", u"/a/Delay.so", PluginKind::Vst2Effect, ScanFlag::Verified, 5),
+                  latest = Plugin(u"Delay", u"/b/Delay.vst3", PluginKind::Vst3Effect);
   latest.GUID = old.GetGUID();
-  TPluginFileInfo other = Plugin(u"Delay", u"/c/Delay.so", 0, ScanFlag::Verified, 6);
+  TPluginFileInfo other = Plugin(u"Delay", u"/c/Delay.so", PluginKind::Vst2Effect, ScanFlag::Verified, 6);
   TPluginFileInfo narrow = old;
   narrow.BitSize = PluginBits::Bits32;
-  Add({old, latest, narrow, other, old, Plugin(u"", u"/d/Lost.so", 0, ScanFlag::Failed)});
+  Add({old, latest, narrow, other, old, Plugin(u"", u"/d/Lost.so", PluginKind::Vst2Effect, ScanFlag::Failed)});
   ASSERT_EQ(list_.Plugins().size(), 3u);
   EXPECT_EQ(list_.Plugins()[0]->FileCount(), 3);
   EXPECT_EQ(list_.Plugins()[0]->BestKind, PluginKind::Vst3Effect);
@@ -96,15 +96,16 @@ TEST_F(InstalledPluginListTest, GivesEachPluginAUniqueName) {
     std::vector<TPluginFileInfo> Files;
     std::vector<std::string> Names;
   } cases[] = {
-      {{Plugin(u"Delay", u"/a/Delay.so"), Plugin(u"delay", u"/b/Delay.so", 0, 1, 2),
-        Plugin(u"Delay", u"/c/Delay.so", 0, 1, 3)},
+      {{Plugin(u"Delay", u"/a/Delay.so"), Plugin(u"delay", u"/b/Delay.so", PluginKind::Vst2Effect, 1, 2),
+        Plugin(u"Delay", u"/c/Delay.so", PluginKind::Vst2Effect, 1, 3)},
        {"Delay", "delay_2", "Delay_3"}},
       {{Plugin(u"Delay", u"/a/Delay.so"), Plugin(u"Delay", u"/a/Echo.so")}, {"Delay", "Echo"}},
       {{Plugin(u"Delay", u"/a/Echo.so"), Plugin(u"Delay", u"/a/Delay.so")}, {"Echo", "Delay"}},
       {{Plugin(u"Reverb", u"/a/Delay.so"), Plugin(u"Delay", u"/a/Other.so")}, {"Reverb", "Other"}},
-      {{Plugin(u"Reverb", u"/a/Delay.so"), Plugin(u"Delay", u"/b/Delay.so", 0, 1, 2)}, {"Reverb", "Delay"}},
-      {{Plugin(u"Delay", u"/a/Delay.so"), Plugin(u"Delay", u"/a/Delay.so", 4, 1, 2),
-        Plugin(u"Delay", u"/a/Delay.vst3", 7)},
+      {{Plugin(u"Reverb", u"/a/Delay.so"), Plugin(u"Delay", u"/b/Delay.so", PluginKind::Vst2Effect, 1, 2)},
+       {"Reverb", "Delay"}},
+      {{Plugin(u"Delay", u"/a/Delay.so"), Plugin(u"Delay", u"/a/Delay.so", PluginKind::Vst2Generator, 1, 2),
+        Plugin(u"Delay", u"/a/Delay.vst3", PluginKind::Vst3Effect)},
        {"Delay", "Delay", "Delay"}},
       {{Plugin(u"../a:b", u"/a/x.so")}, {"-.-a-b"}},
   };
@@ -116,9 +117,11 @@ TEST_F(InstalledPluginListTest, GivesEachPluginAUniqueName) {
 }
 
 TEST_F(InstalledPluginListTest, LoadsStoredPlugins) {
-  Add({Plugin(u"Delay", u"/a/Delay.so", 0, ScanFlag::Verified | ScanFlag::New, 5),
-       Plugin(u"Synth", u"/a/Synth.vst3", 8), Plugin(u"Unknown", u"/a/Unknown.so", 0, 0),
-       Plugin(u"Gain", u"/Host/Gain/Gain_x64.dylib", 2), Plugin(u"Broken", u"/a/Broken.so", 0, ScanFlag::Failed)});
+  Add({Plugin(u"Delay", u"/a/Delay.so", PluginKind::Vst2Effect, ScanFlag::Verified | ScanFlag::New, 5),
+       Plugin(u"Synth", u"/a/Synth.vst3", PluginKind::Vst3Generator),
+       Plugin(u"Unknown", u"/a/Unknown.so", PluginKind::Vst2Effect, 0),
+       Plugin(u"Gain", u"/Host/Gain/Gain_x64.dylib", PluginKind::NativeEffect),
+       Plugin(u"Broken", u"/a/Broken.so", PluginKind::Vst2Effect, ScanFlag::Failed)});
   const String leftover = list_.InstalledFolder() + u"Effects/Leftover.ovs",
                hostFile = list_.InstalledFolder() + u"Plugin IDs/VST/5.nfo";
   constexpr std::string_view other = "fileversion=2\nps_files=1\nps_file_name_0=Other\nps_file_plugclass_0=0";
@@ -146,7 +149,7 @@ TEST_F(InstalledPluginListTest, CanBeReadWhileItIsStored) {
   std::vector<TPluginFileInfo> files;
   for (std::size_t i = 0; i < count; ++i) {
     const String name = u"Plug-in " + IntToText(static_cast<int>(i));
-    files.push_back(Plugin(name, u"/a/" + name + u".so", i % 2 ? 4 : 0));
+    files.push_back(Plugin(name, u"/a/" + name + u".so", i % 2 ? PluginKind::Vst2Generator : PluginKind::Vst2Effect));
   }
   Add(files);
   list_.StoreAll();
@@ -191,7 +194,8 @@ TEST_F(InstalledPluginListTest, KeepsThePicturesOfPlugins) {
 }
 
 TEST_F(InstalledPluginListTest, PrefersPluginsThatWork) {
-  Add({Plugin(u"Delay", u"/a/Delay.so", 0, ScanFlag::Failed, 5), Plugin(u"Delay", u"/b/Delay.so", 0, 1, 5)});
+  Add({Plugin(u"Delay", u"/a/Delay.so", PluginKind::Vst2Effect, ScanFlag::Failed, 5),
+       Plugin(u"Delay", u"/b/Delay.so", PluginKind::Vst2Effect, 1, 5)});
   list_.StoreAll();
   list_.StoreVerifiedIDs();
   EXPECT_THAT(Stored(), ElementsAre("Effects/VST/Delay"));
@@ -201,8 +205,8 @@ TEST_F(InstalledPluginListTest, PrefersPluginsThatWork) {
 }
 
 TEST_F(InstalledPluginListTest, WritesStateFilesThatAddThePlugin) {
-  Add({Plugin(u"My delay", u"/a/Delay.so", 0, ScanFlag::Verified, 5),
-       Plugin(u"Gain", u"/Host/Gain/Gain_x64.dylib", 2)});
+  Add({Plugin(u"My delay", u"/a/Delay.so", PluginKind::Vst2Effect, ScanFlag::Verified, 5),
+       Plugin(u"Gain", u"/Host/Gain/Gain_x64.dylib", PluginKind::NativeEffect)});
   list_.StoreAll();
   OvpLoad::TPluginPresetInfo info;
   ASSERT_TRUE(ReadPluginPresetInfo(list_.Plugins()[0]->StateFileName, info));

@@ -63,11 +63,14 @@ TEST_F(LocatorTest, FindsFilesOfOtherMachinesByName) {
 
 TEST_F(LocatorTest, FindsNativePlugins) {
   const std::string file = "Vantic Wrapper/Vantic Wrapper_x64.dylib";
-  EXPECT_EQ(Locate(u"Vantic Wrapper", 2), "Host/Plugins/Vantic/Effects/" + file + "|class=2");
-  EXPECT_EQ(Locate(u"Vantic Wrapper", 3), "Host/Plugins/Vantic/Generators/" + file + "|class=3");
-  EXPECT_EQ(Locate(u"Meshlo", 3), "");
-  EXPECT_TRUE(IsInstalledPlugin(u"Vantic Wrapper", 2, folders_.Host + u"Plugins/Vantic/Effects/" + ToUtf16(file)));
-  EXPECT_FALSE(IsInstalledPlugin(u"Vantic Wrapper", 3, folders_.Host + u"Plugins/Vantic/Effects/" + ToUtf16(file)));
+  EXPECT_EQ(Locate(u"Vantic Wrapper", PluginKind::NativeEffect), "Host/Plugins/Vantic/Effects/" + file + "|class=2");
+  EXPECT_EQ(Locate(u"Vantic Wrapper", PluginKind::NativeGenerator),
+            "Host/Plugins/Vantic/Generators/" + file + "|class=3");
+  EXPECT_EQ(Locate(u"Meshlo", PluginKind::NativeGenerator), "");
+  EXPECT_TRUE(IsInstalledPlugin(u"Vantic Wrapper", PluginKind::NativeEffect,
+                                folders_.Host + u"Plugins/Vantic/Effects/" + ToUtf16(file)));
+  EXPECT_FALSE(IsInstalledPlugin(u"Vantic Wrapper", PluginKind::NativeGenerator,
+                                 folders_.Host + u"Plugins/Vantic/Effects/" + ToUtf16(file)));
 }
 
 TEST_F(LocatorTest, FindsNamesWithBars) {
@@ -77,13 +80,13 @@ TEST_F(LocatorTest, FindsNamesWithBars) {
     fs::copy(TestPluginFile("Gain"), folders_.Path() / name / (name + "_x64.dylib"));
   }
   paths_.AddPath({folders_.File(u""), PluginKind::NativeEffect});
-  EXPECT_EQ(Locate(u"Big|Wet=2|name=Big|Wet=2", 2), "~/Big|Wet=2/Big|Wet=2_x64.dylib|class=2");
+  EXPECT_EQ(Locate(u"Big|Wet=2|name=Big|Wet=2", PluginKind::NativeEffect), "~/Big|Wet=2/Big|Wet=2_x64.dylib|class=2");
   EXPECT_EQ(Locate(u"/old/Big|Wet=2.so|name=Delay|vstid=5"), "~/.vst/Big|Wet=2.so|class=0|magic=5");
 }
 
 TEST_F(LocatorTest, FindsRenamedPluginsByIdentifier) {
   folders_.Add("New name");
-  Store({Plugin(u".vst/New name.so", 0, 1234)});
+  Store({Plugin(u".vst/New name.so", PluginKind::Vst2Effect, 1234)});
   EXPECT_THAT(Locate(u"Old.dll|vstid=1234"), testing::StartsWith("~/.vst/New name.so|class=0|magic=1234"));
   EXPECT_EQ(Locate(u"Delay.dll"), "~/.vst/New name.so") << "found by its name in the database";
   fs::remove(folders_.Path() / ".vst/New name.so");
@@ -92,7 +95,7 @@ TEST_F(LocatorTest, FindsRenamedPluginsByIdentifier) {
 
 TEST_F(LocatorTest, RejectsOtherPluginsWithTheOldName) {
   for (const char* name : {"Old", "New"}) folders_.Add(name);
-  Store({Plugin(u".vst/Old.so", 0, 1), Plugin(u".vst/New.so", 0, 2)});
+  Store({Plugin(u".vst/Old.so", PluginKind::Vst2Effect, 1), Plugin(u".vst/New.so", PluginKind::Vst2Effect, 2)});
   for (const String& path : {String(u"C:\\VST\\Old.dll"), folders_.File(u".vst/Old.so")}) {
     EXPECT_THAT(Locate(path + u"|vstid=1"), testing::StartsWith("~/.vst/Old.so|class=0|magic=1"));
     EXPECT_THAT(Locate(path + u"|vstid=2"), testing::StartsWith("~/.vst/New.so|class=0|magic=2"));
@@ -102,7 +105,7 @@ TEST_F(LocatorTest, RejectsOtherPluginsWithTheOldName) {
 
 TEST_F(LocatorTest, AcceptsIdentifiersWithoutTheirLastLetter) {
   folders_.Add("Delay");
-  Store({Plugin(u".vst/Delay.so", 0, 0x41424344)});
+  Store({Plugin(u".vst/Delay.so", PluginKind::Vst2Effect, 0x41424344)});
   for (const auto& [id, isFound] : {std::pair(0x41424300, true), {0x41420000, false}, {0x41424345, false}}) {
     EXPECT_EQ(Locate(u"/old/Delay.so|vstid=" + IntToText(id)).empty(), !isFound) << id;
   }
@@ -110,9 +113,9 @@ TEST_F(LocatorTest, AcceptsIdentifiersWithoutTheirLastLetter) {
 
 TEST_F(LocatorTest, RejectsOtherPluginsFromAnOutdatedList) {
   for (const char* name : {"One", "Two"}) folders_.Add(name);
-  Store({Plugin(u".vst/One.so", 0, 1)});
+  Store({Plugin(u".vst/One.so", PluginKind::Vst2Effect, 1)});
   list_.Clear();
-  std::vector<TPluginFileInfo> latest{Plugin(u".vst/Two.so", 0, 2)};
+  std::vector<TPluginFileInfo> latest{Plugin(u".vst/Two.so", PluginKind::Vst2Effect, 2)};
   list_.AddPluginFiles(latest, 0);
   list_.StoreAll();  // the list of identifiers stays old, as if the disk was full
   EXPECT_EQ(Locate(u"Old.dll|vstid=1"), "");
@@ -120,7 +123,7 @@ TEST_F(LocatorTest, RejectsOtherPluginsFromAnOutdatedList) {
 
 TEST_F(LocatorTest, RejectsOtherPluginsFromAnOutdatedIdentifierFile) {
   folders_.Add("Two");
-  Store({Plugin(u".vst/Two.so", 0, 2)});
+  Store({Plugin(u".vst/Two.so", PluginKind::Vst2Effect, 2)});
   const fs::path installed = ToUtf8(list_.InstalledFolder()), ids = installed / "Plugin IDs/VST";
   fs::create_directories(ids);
   for (const char* id : {"1 [64bit].NFO", "2 [64bit].NFO"}) fs::copy(installed / "Effects/VST/Delay.nfo", ids / id);

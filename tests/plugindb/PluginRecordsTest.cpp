@@ -73,30 +73,31 @@ TEST(DatabasePaths, ConvertsPathsOfOtherMachines) {
 
 TEST(InstalledPlugin, KeepsOneFileForEachFormatAndPrefersNative) {
   TInstalledPlugin plugin;
-  plugin.AddFile(File(0, PluginBits::Bits64), true);
+  plugin.AddFile(File(PluginKind::Vst2Effect, PluginBits::Bits64), true);
   EXPECT_EQ(plugin.Name, u"Name_x64");
-  plugin.AddFile(File(0, PluginBits::Bits32), true);
-  plugin.AddFile(File(4, PluginBits::Bits64, u"/p/Other.so"), true);  // the same slot as the first
+  plugin.AddFile(File(PluginKind::Vst2Effect, PluginBits::Bits32), true);
+  // The same slot as the first.
+  plugin.AddFile(File(PluginKind::Vst2Generator, PluginBits::Bits64, u"/p/Other.so"), true);
   EXPECT_EQ(plugin.FileCount(), 2);
-  EXPECT_EQ(plugin.GetFileName(0, PluginBits::Bits64), u"/p/Other.so");
-  EXPECT_EQ(plugin.FindFile(0, PluginBits::Bits32)->FileKey, u"name");
-  plugin.AddFile(File(3, PluginBits::Bits64), true);
-  EXPECT_EQ(plugin.BestKind, 3);
+  EXPECT_EQ(plugin.GetFileName(PluginKind::Vst2Effect, PluginBits::Bits64), u"/p/Other.so");
+  EXPECT_EQ(plugin.FindFile(PluginKind::Vst2Effect, PluginBits::Bits32)->FileKey, u"name");
+  plugin.AddFile(File(PluginKind::NativeGenerator, PluginBits::Bits64), true);
+  EXPECT_EQ(plugin.BestKind, PluginKind::NativeGenerator);
   EXPECT_EQ(plugin.GeneratorState(), KnownState::Yes);
-  plugin.RemoveFile(3, PluginBits::Bits64, true);
-  EXPECT_EQ(plugin.BestKind, 3);
+  plugin.RemoveFile(PluginKind::NativeGenerator, PluginBits::Bits64, true);
+  EXPECT_EQ(plugin.BestKind, PluginKind::NativeGenerator);
   EXPECT_EQ(&plugin.BestFile(), &TInstalledPlugin::NoPluginFile());
   EXPECT_EQ(plugin.EffectState(), KnownState::Unknown);
 }
 
 TEST(InstalledPlugin, MakesTheSameKeyForTheSameFiles) {
   TInstalledPlugin plugin;
-  auto file = File(0, PluginBits::Bits64, u"/P/A.so");
+  auto file = File(PluginKind::Vst2Effect, PluginBits::Bits64, u"/P/A.so");
   file->Magic = 0xFFFFFFFF;
   file->Name = u"A";
   plugin.AddFile(std::move(file), true);
   EXPECT_EQ(plugin.KeyText, u"|0|/p/a.so|3|0|-1||A");
-  plugin.AddFile(File(7, PluginBits::Unknown), true);
+  plugin.AddFile(File(PluginKind::Vst3Effect, PluginBits::Unknown), true);
   EXPECT_EQ(plugin.BitSizeState(PluginBits::Bits64), KnownState::Yes);
   EXPECT_EQ(plugin.BitSizeState(PluginBits::Bits32), KnownState::Unknown);
 }
