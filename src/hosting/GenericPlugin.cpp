@@ -195,7 +195,7 @@ void TGenericPlugin::UpdateLatency(bool force) {
   if (force) Host().LatencyChanged();
 }
 
-/// Returns the text that the plug-in writes when `read` passes it the buffer, which has generic::TextSize bytes.
+/// Calls `read` with a buffer of generic::TextSize bytes, and returns the text that the plug-in writes to it.
 template <class Read>
 String TGenericPlugin::ReadText(Read read) {
   std::array<char, generic::TextSize> text{};

@@ -436,7 +436,7 @@ void TVanticPlugin::Idle() {
   }
 }
 
-/// Sends a message that the plug-in answers with the address of a text, or with 0 if there is none.
+/// Sends a message for which the plug-in returns the address of a text, or 0 if there is none.
 String TVanticPlugin::DispatchForText(std::int64_t id, std::int64_t index) {
   String text;
   Ask([&] {

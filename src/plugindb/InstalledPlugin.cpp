@@ -122,7 +122,7 @@ KnownState TInstalledPlugin::BitSizeState(std::uint8_t bitSize) const {
   return state;
 }
 
-/// Returns whether the plug-in has this PluginType. If the best file does not store its type, its kind decides.
+/// Returns whether the plug-in has this PluginType. If the type of the best file is unknown, the file's kind decides.
 KnownState TInstalledPlugin::TypeState(std::uint16_t type) const {
   const TPluginFileInfo& best = BestFile();
   if (!(best.ScanFlags & ScanFlag::Verified)) return KnownState::Unknown;

@@ -323,7 +323,7 @@ class TControl : public TComponent {
     inherited = false;
     Perform(message);
   }
-  /// Sets whether the control inherits a property. If this changes, the message tells the control to take the value.
+  /// Sets whether the control inherits a property. If this changes, sends the message that takes the parent's value.
   void SetInherited(bool& inherited, bool value, std::uint32_t message);
 
  private:
