@@ -230,6 +230,10 @@ void TModularPlugin::SongPositionChanged() {
   if (plugin_) plugin_->SongPositionChanged();
 }
 
+void TModularPlugin::PrepareFirstBlock() {
+  if (plugin_) plugin_->PrepareFirstBlock();
+}
+
 void TModularPlugin::SetMidiPan(std::int32_t pan) {
   if (plugin_) plugin_->SetMidiPan(static_cast<float>(pan) / 64);
 }

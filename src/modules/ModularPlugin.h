@@ -123,6 +123,7 @@ class TModularPlugin final : public TModularModule {
   void SetActive(bool active);
   void SetSampleRenderer(const TAudioRenderer* renderer) { ChannelSample.Renderer = renderer; }
   void SongPositionChanged();
+  void PrepareFirstBlock();
   void SetMidiPan(std::int32_t pan);  // -64 to 64
   void SetMidiVolume(float volume);
   void SetMidiPitch(std::int32_t cents);

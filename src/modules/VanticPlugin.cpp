@@ -213,11 +213,6 @@ bool TVanticPlugin::Process(float* const* inputs, float* const* outputs, int fra
     jumps = lastSound != Sound::Unknown && (lastSound != sound || resumed_);
     if (resumed_) resumed_ = false;
     const BlockBuffers buffers(*this, inputs, outputs);
-    if (isWrapper_ && playing_ && lastSound == Sound::Unknown) {
-      // The song has continued since the plug-in was loaded. Between blocks, the host could still report the position
-      // of the last one.
-      Call([&] { plug_->HandleMessage(PlugMessage::SongPosition, 0, 0); });
-    }
     const float* source = Inputs.Count() > 0 ? inputs[0] : nullptr;
     float* destination = Outputs.Count() > 0 ? outputs[0] : nullptr;
     if (sound == Sound::Input) {
@@ -303,6 +298,10 @@ void TVanticPlugin::SetPlaying(bool playing) {
 }
 
 void TVanticPlugin::SongPositionChanged() { Dispatch(PlugMessage::SongPosition); }
+
+void TVanticPlugin::PrepareFirstBlock() {
+  if (isWrapper_ && lastSound_ == Sound::Unknown) SongPositionChanged();
+}
 
 void TVanticPlugin::SetProcessMode(std::int32_t mode) {
   if (std::exchange(processMode_, mode) == mode) return;

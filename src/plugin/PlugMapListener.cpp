@@ -32,7 +32,11 @@ void TPlugMapListener::ModuleRemoving(TModularModule* module) {
 }
 
 void TModularMapCallback::OrderChanged() {
-  if (!main_.Map || !main_.Map->Measuring()) return;
+  if (!main_.Map) return;
+  for (const auto& module : main_.Map->Modules()) {
+    if (auto* const plugin = dynamic_cast<TModularPlugin*>(module.get())) plugin->PrepareFirstBlock();
+  }
+  if (!main_.Map->Measuring()) return;
   main_.processItem_.Reset();
   main_.processItem_.Start();
 }

@@ -46,6 +46,7 @@ TEST_F(Wrapper, ReportsTheSongPosition) {
   std::vector<float> buffer(2 * 441);
   float* inputs[] = {buffer.data()};
   float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin->PrepareFirstBlock();
   plugin->Process(inputs, outputs, 441);
   plugin->SetTempo(60);
   plugin->SuspendProcessing();  // as while a preset is loaded

@@ -919,6 +919,25 @@ TEST_F(ModulesTest, PassesTempoChangesToPlugins) {
   EXPECT_EQ(tempoOfProbe(), tempo) << "also if a preset replaces the plug-in in its module";
 }
 
+/// The host may wait for its audio thread, which may wait for a worker. A request from a worker would then deadlock.
+TEST_F(ModulesTest, RequestsTheSongPositionForNewPluginsBeforeWorkersStart) {
+  UseBuiltWrapper();
+  const std::string path = TestPluginsDir() + "/Vst2Probe.so";
+  Vst2Probe& probe = *Entry<GetVst2Probe>(LoadLibrary(ToUtf16(path)), "GetProbe")();
+  Plug.HandleMessage(PlugMessage::Playing, 0, 1);
+  ASSERT_TRUE(AddFile("Probe", path, PluginKind::Vst2Effect) && AddFile("Probe", path, PluginKind::Vst2Effect));
+  probe.LongestBlock = 0;
+  Host.WindowRequest = [&](std::int64_t request, std::int64_t, std::int64_t) -> std::optional<std::int64_t> {
+    if (request == HostRequest::HostTime) EXPECT_EQ(probe.LongestBlock, 0);
+    return {};
+  };
+  Host.Position = 44100;
+  Render(64);
+  vst2::VstTimeInfo time{};
+  probe.Host(probe.Effect, vst2::audioMasterGetTime, 0, 0, &time, 0);
+  EXPECT_EQ(time.samplePos, 44100);
+}
+
 TEST_F(ModulesTest, PassesThePitchOfTheChannelToNewPlugins) {
   UseBuiltWrapper();
   const std::string path = TestPluginsDir() + "/Vst2Probe.so";
