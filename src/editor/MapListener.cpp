@@ -29,7 +29,7 @@ void TMapListener::Connected(TModularConnection*) { scene_.Invalidate(); }
 void TMapListener::Disconnecting(TModularConnection* connection) { scene_.ForgetConnection(connection); }
 
 /// Called when the user asks for a new name in the window of the module's editor.
-void TMapListener::ModuleEditorChanged(TModularModule* module) {
+void TMapListener::ModuleRenameRequested(TModularModule* module) {
   if (scene_.FindBox(module)) scene_.OnRenameModule(*module);
 }
 

@@ -21,7 +21,7 @@ class TMapListener final : public TModularMapListener {
   void ModuleRemoving(TModularModule* module) override;
   void Connected(TModularConnection* connection) override;
   void Disconnecting(TModularConnection* connection) override;
-  void ModuleEditorChanged(TModularModule* module) override;
+  void ModuleRenameRequested(TModularModule* module) override;
 
  private:
   TModularScene& scene_;

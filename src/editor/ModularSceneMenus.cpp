@@ -295,7 +295,7 @@ void TModularSceneMenus::AddTargets(TMenuItem& menu, TModularIO& port) {
 }
 
 void TModularSceneMenus::DeactivatePort(TMenuItem&) {
-  if (TModularIO* port = Port()) port->Module->ReactivateIO(port);
+  if (TModularIO* port = Port()) port->Module->HideIO(port);
 }
 
 void TModularSceneMenus::DisconnectPort(TMenuItem&) {

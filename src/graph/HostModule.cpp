@@ -14,17 +14,17 @@ void THostModule::RebuildPotentialIOs() {
   }
 }
 
-TModularIO* THostModule::ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) {
-  if (OnActivatePotentialIO) {
-    OnActivatePotentialIO(*this, potential, isInput, enable);
+TModularIO* THostModule::ShowOrHideIO(TModularPotentialIO& potential, bool isInput, bool enable) {
+  if (OnShowOrHideIO) {
+    OnShowOrHideIO(*this, potential, isInput, enable);
   } else {
-    TModularModule::ActivatePotentialIO(potential, isInput, enable);
+    TModularModule::ShowOrHideIO(potential, isInput, enable);
   }
   return nullptr;
 }
 
-void THostModule::IOChanged(TModularConnection* connection) {
-  if (OnIOChanged) OnIOChanged(*this, connection);
+void THostModule::ConnectionSilenced(TModularConnection* connection) {
+  if (OnConnectionSilenced) OnConnectionSilenced(*this, connection);
 }
 
 }  // namespace meshlo

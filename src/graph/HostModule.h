@@ -13,16 +13,15 @@ class THostModule : public TModularModule {
   std::function<void(THostModule& node, std::vector<TModularPotentialIO>& inputs,
                      std::vector<TModularPotentialIO>& outputs)>
       OnRebuildPotentialIOs;
-  std::function<void(THostModule& node, TModularPotentialIO& potential, bool isInput, bool enable)>
-      OnActivatePotentialIO;
-  std::function<void(THostModule& node, TModularConnection* connection)> OnIOChanged;
+  std::function<void(THostModule& node, TModularPotentialIO& potential, bool isInput, bool enable)> OnShowOrHideIO;
+  std::function<void(THostModule& node, TModularConnection* connection)> OnConnectionSilenced;
   TDIBmp* Image = nullptr;  // borrowed
 
   THostModule(TModularMap* map, StringView name, std::uint64_t id);
 
   void RebuildPotentialIOs() override;
-  TModularIO* ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) override;
-  void IOChanged(TModularConnection* connection) override;
+  TModularIO* ShowOrHideIO(TModularPotentialIO& potential, bool isInput, bool enable) override;
+  void ConnectionSilenced(TModularConnection* connection) override;
   TDIBmp* GetImage() const override { return Image; }
 };
 

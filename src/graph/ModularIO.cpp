@@ -91,7 +91,7 @@ void TModularIO::SetName(StringView name) {
   Module->Map->Notify(&TModularMapListener::IONameChanged, this);
 }
 
-void TModularIO::IOChanged(TModularConnection* connection) { Module->IOChanged(connection); }
+void TModularIO::ConnectionSilenced(TModularConnection* connection) { Module->ConnectionSilenced(connection); }
 
 void TModularIO::SetBufferLength(std::uint32_t frames) {
   if (frames > bufferLength_) {

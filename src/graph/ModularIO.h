@@ -83,7 +83,7 @@ class TModularIO {
 
   /// Called when a connection of this port is removed, or when an event connection falls silent because it was muted or
   /// the module at its output crashed.
-  virtual void IOChanged(TModularConnection* connection);
+  virtual void ConnectionSilenced(TModularConnection* connection);
   /// Grows the buffer if necessary. A new buffer is silent, and memory never shrinks. Once the port belongs to a
   /// module, the caller must hold the graph lock.
   void SetBufferLength(std::uint32_t frames);

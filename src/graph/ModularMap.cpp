@@ -276,7 +276,7 @@ void TModularMap::Edit(Change change) {
   GrowHistories();
 }
 
-void TModularMap::ModuleChanged() {
+void TModularMap::ApplyChanges() {
   Edit([] {});
 }
 
@@ -285,7 +285,7 @@ void TModularMap::EditTogether(FunctionRef<void()> edit) {
     const During waits(deferUpdates_, true);
     edit();
   }
-  ModuleChanged();
+  ApplyChanges();
 }
 
 TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* output, TConnectionLevel level) {
@@ -333,8 +333,8 @@ void TModularMap::Disconnect(TModularConnection* connection) {
     removed =
         extract(connections_, std::ranges::find(connections_, connection, &std::unique_ptr<TModularConnection>::get));
   });
-  connection->Input->IOChanged(connection);
-  connection->Output->IOChanged(connection);
+  connection->Input->ConnectionSilenced(connection);
+  connection->Output->ConnectionSilenced(connection);
   Notify(&TModularMapListener::Disconnecting, connection);
 }
 

@@ -92,7 +92,7 @@ class TModularMap {
   /// changes made before it.
   void MarkOrderDirty() { orderDirty_.store(true, std::memory_order_release); }
   /// Call this after a module has changed its latency outside of a block. Inside a block, call MarkOrderDirty instead.
-  void ModuleChanged();
+  void ApplyChanges();
   /// Runs several edits on the main thread, and updates order and latencies only once, after the last edit.
   void EditTogether(FunctionRef<void()> edit);
 

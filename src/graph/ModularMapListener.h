@@ -28,7 +28,7 @@ class TModularMapListener {
   virtual void Connected(TModularConnection*) {}
   /// The connection is no longer in any list. It is deleted after this call.
   virtual void Disconnecting(TModularConnection*) {}
-  virtual void ModuleEditorChanged(TModularModule*) {}
+  virtual void ModuleRenameRequested(TModularModule*) {}
 };
 
 /// Notifies the owner of a graph.

@@ -205,7 +205,7 @@ void TModularMap::GatherEvents(TModularInput& input) {
         input.Events.AddEvent(event);
       }
     } else if (!wasMuted) {
-      input.IOChanged(connection);  // otherwise, playing notes would never end
+      input.ConnectionSilenced(connection);  // otherwise, playing notes would never end
     }
   }
 }

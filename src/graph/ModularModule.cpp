@@ -174,7 +174,7 @@ void TModularModule::RebuildPotentialIOs() {
   ListPotentials(AllOutputs, PotentialOutputs);
 }
 
-TModularIO* TModularModule::ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) {
+TModularIO* TModularModule::ShowOrHideIO(TModularPotentialIO& potential, bool isInput, bool enable) {
   TModularIO* const port = FindIO(isInput, potential.PortID);
   if (!port) return nullptr;
   port->SetEnabled(enable);
@@ -183,11 +183,11 @@ TModularIO* TModularModule::ActivatePotentialIO(TModularPotentialIO& potential, 
 }
 
 void TModularModule::EnablePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) {
-  TModularIO* const port = ActivatePotentialIO(potential, isInput, enable);
-  if (port && !enable && port->Removable) PotentialIOReady(port);
+  TModularIO* const port = ShowOrHideIO(potential, isInput, enable);
+  if (port && !enable && port->Removable) RemovableIOHidden(port);
 }
 
-void TModularModule::ReactivateIO(TModularIO* port) {
+void TModularModule::HideIO(TModularIO* port) {
   TModularPotentialIO potential{
       .Name = port->Name, .IOType = port->IOType, .IndexOrID = port->ID, .PortID = port->ID, .Enabled = port->Enabled};
   EnablePotentialIO(potential, port->IsInput, false);

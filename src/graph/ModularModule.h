@@ -85,13 +85,13 @@ class TModularModule {
   virtual void RebuildPotentialIOs();
   /// Shows or hides a port. Returns the port if it still exists, but nullptr if nothing changed or the owner of the
   /// graph manages the port.
-  virtual TModularIO* ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable);
+  virtual TModularIO* ShowOrHideIO(TModularPotentialIO& potential, bool isInput, bool enable);
   void EnablePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable);
   /// Hides a port, as if the user had switched it off in the list of potential ports.
-  void ReactivateIO(TModularIO* port);
+  void HideIO(TModularIO* port);
   void RefreshPotentialIOs();
   /// Called after a removable port was switched off.
-  virtual void PotentialIOReady(TModularIO*) {}
+  virtual void RemovableIOHidden(TModularIO*) {}
   /// Adds a group of inputs if the argument is true, otherwise a group of outputs.
   virtual void AddPortGroup(bool) {}
 
@@ -99,7 +99,7 @@ class TModularModule {
   void SetThreaded(bool threaded);
   virtual void SetBlockSize(std::uint32_t frames);
 
-  /// Notifies the listeners if the latency changes. Call TModularMap::ModuleChanged afterwards, so that the next block
+  /// Notifies the listeners if the latency changes. Call TModularMap::ApplyChanges afterwards, so that the next block
   /// uses the new latency.
   void SetOwnLatency(std::int32_t frames);
 
@@ -119,7 +119,7 @@ class TModularModule {
 
   /// Called when a connection of one of the ports is removed, or when an event connection falls silent because it was
   /// muted or the module at its output crashed.
-  virtual void IOChanged(TModularConnection*) {}
+  virtual void ConnectionSilenced(TModularConnection*) {}
 
   virtual TDIBmp* GetImage() const { return nullptr; }
   virtual String GetInfoText() const { return InfoText; }

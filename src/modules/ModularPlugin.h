@@ -46,8 +46,8 @@ class TModularPluginParamInput final : public TModularInput {
 };
 
 /// Data that the owner attaches to a module: until the module joins the graph, or while its plug-in is missing.
-struct THostTempStorage {
-  virtual ~THostTempStorage() = default;
+struct TOwnerData {
+  virtual ~TOwnerData() = default;
 };
 
 /// The plug-in that a module loads, with its saved state.
@@ -67,7 +67,7 @@ struct TLoadPluginRec {
 class TModularPlugin final : public TModularModule {
  public:
   TModularPluginCallbackIntf& Callback;
-  std::unique_ptr<THostTempStorage> HostTemp;
+  std::unique_ptr<TOwnerData> OwnerData;
   TPluginRecord PluginRecord;
   String LibraryBaseName;
 
@@ -236,14 +236,14 @@ class TModularPlugin final : public TModularModule {
   void DeleteIO(TModularIO* port) override;
   void ClearIOs() override;
   void RebuildPotentialIOs() override;
-  TModularIO* ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) override;
-  void PotentialIOReady(TModularIO* port) override;
+  TModularIO* ShowOrHideIO(TModularPotentialIO& potential, bool isInput, bool enable) override;
+  void RemovableIOHidden(TModularIO* port) override;
   void AddPortGroup(bool isInput) override;
   void SetBlockSize(std::uint32_t frames) override;
   void Tick() override { tickPending_ = true; }
   void Process(std::uint32_t frames) override;
   void EndBlock() override;
-  void IOChanged(TModularConnection* connection) override;
+  void ConnectionSilenced(TModularConnection* connection) override;
   String GetInfoText() const override { return ownInfoText_.empty() ? InfoText : ownInfoText_; }
   bool IsDebugMode() const override { return plugin_ && plugin_->IsDebugMode(); }
   Stats GetStats() const override;

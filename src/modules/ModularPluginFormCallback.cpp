@@ -168,7 +168,7 @@ void TModularPluginFormCallback::FormHide() {
 }
 
 void TModularPluginFormCallback::FormChanged() {
-  module_.Map->Notify(&TModularMapListener::ModuleEditorChanged, static_cast<TModularModule*>(&module_));
+  module_.Map->Notify(&TModularMapListener::ModuleRenameRequested, static_cast<TModularModule*>(&module_));
 }
 
 String TModularPluginFormCallback::GetProblem() { return module_.GetProblem(); }

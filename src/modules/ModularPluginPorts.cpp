@@ -88,7 +88,7 @@ void TModularPlugin::AddPortGroup(bool isInput) {
 
 /// Removes the audio buses that the user had added and has switched off, but only from the end: the other buses must
 /// keep their numbers, because each of them has its own sound.
-void TModularPlugin::PotentialIOReady(TModularIO* port) {
+void TModularPlugin::RemovableIOHidden(TModularIO* port) {
   if (!plugin_ || port->IOType != PortType::Audio) return;
   const bool isInput = port->IsInput;
   std::vector<TModularIO*> ports = ListIOs(isInput, PortType::Audio);
@@ -376,7 +376,7 @@ bool TModularPlugin::FollowsMidi(int index) {
   return plugin_->IsWrapper() && NativeDispatch(PlugMessage::FollowsMidi, index, 0);
 }
 
-TModularIO* TModularPlugin::ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) {
+TModularIO* TModularPlugin::ShowOrHideIO(TModularPotentialIO& potential, bool isInput, bool enable) {
   if (enable == potential.Enabled) return nullptr;
   TModularIO* port = FindIO(isInput, potential.PortID);
   if (potential.IOType == PortType::Param) {

@@ -114,7 +114,7 @@ void TModularPlugin::UpdateLatency() {
   if (InBlock()) {
     Map->MarkOrderDirty();
   } else {
-    Map->ModuleChanged();
+    Map->ApplyChanges();
   }
 }
 
@@ -261,7 +261,7 @@ void TModularPlugin::ReleasePedals(const TModularConnection* connection) {
 }
 
 /// The connection is silent from now on. Its notes are ended here, because their note-offs will never arrive.
-void TModularPlugin::IOChanged(TModularConnection* connection) {
+void TModularPlugin::ConnectionSilenced(TModularConnection* connection) {
   if (connection->Input->Module == this && connection->Input->IOType == PortType::Event) ReleaseHeldNotes(connection);
 }
 
@@ -301,7 +301,7 @@ String TModularPlugin::CrashMessage() const {
 void TModularPlugin::EndSentNotes() {
   for (const auto& output : AllOutputs) {
     if (output->IOType != PortType::Event) continue;
-    for (TModularConnection* connection : output->Connections) connection->Input->IOChanged(connection);
+    for (TModularConnection* connection : output->Connections) connection->Input->ConnectionSilenced(connection);
   }
 }
 

@@ -34,8 +34,8 @@ THostPorts::THostPorts(TNativeVanticPlug& plug, TModularMap& map) : plug_(plug),
       outputs.clear();
       ListPotentials(isInput, isInput ? inputs : outputs);
     };
-    node.OnActivatePotentialIO = [this, isInput](THostModule&, TModularPotentialIO& potential, bool, bool enable) {
-      ActivatePotential(isInput, potential, enable);
+    node.OnShowOrHideIO = [this, isInput](THostModule&, TModularPotentialIO& potential, bool, bool enable) {
+      ShowOrHidePort(isInput, potential, enable);
     };
   }
 }
@@ -226,7 +226,7 @@ void THostPorts::ListPotentials(bool isInput, std::vector<TModularPotentialIO>& 
   }
 }
 
-void THostPorts::ActivatePotential(bool isInput, TModularPotentialIO& potential, bool enable) {
+void THostPorts::ShowOrHidePort(bool isInput, TModularPotentialIO& potential, bool enable) {
   const auto hostIndex = static_cast<std::int32_t>(potential.IndexOrID);
   THostModule* const node = &Node(isInput);
   TModularIO* port = node->FindIO(isInput, potential.PortID);
@@ -266,7 +266,7 @@ TModularIO* THostPorts::EnableEventPort(bool isInput, std::int32_t hostIndex) {
                                 .IOType = PortType::Event,
                                 .IndexOrID = static_cast<std::uint64_t>(hostIndex),
                                 .PortID = port ? port->ID : 0};
-  ActivatePotential(isInput, potential, true);
+  ShowOrHidePort(isInput, potential, true);
   return FindEventPort(isInput, hostIndex);
 }
 

@@ -60,7 +60,7 @@ class THostPorts {
   void SyncRegistrations();
   THostModule& Node(bool isInput) const { return isInput ? *map_.ToNode : *map_.FromNode; }
   void ListPotentials(bool isInput, std::vector<TModularPotentialIO>& potentials);
-  void ActivatePotential(bool isInput, TModularPotentialIO& potential, bool enable);
+  void ShowOrHidePort(bool isInput, TModularPotentialIO& potential, bool enable);
 
   TNativeVanticPlug& plug_;
   TModularMap& map_;

@@ -37,7 +37,9 @@ TMeshloPlug::TMeshloPlug(TVanticPlugHost& host, std::int64_t tag)
   Map->SetBlockSize(BlockSizeAtStart);
   Map->AddListener(mapListener_.get());
   hostPorts_ = std::make_unique<THostPorts>(*this, *Map);
-  Map->ToNode->OnIOChanged = [this](THostModule&, TModularConnection* connection) { EndOutputVoicesOf(connection); };
+  Map->ToNode->OnConnectionSilenced = [this](THostModule&, TModularConnection* connection) {
+    EndOutputVoicesOf(connection);
+  };
   Editor = CreateGraphEditor(*this);
   Request(HostRequest::ThreadingAllowed, 0, 1);
   hostPorts_->ReportNoteInput();

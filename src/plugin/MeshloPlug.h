@@ -29,7 +29,7 @@ struct TSavedState;
 class TControllerRecords;
 
 /// How a module joins the graph after its plug-in has loaded.
-struct TModulePlacement final : THostTempStorage {
+struct TModulePlacement final : TOwnerData {
   TModularIO* ConnectPortA = nullptr;
   TModularIO* ConnectPortB = nullptr;
   TScenePoint Place;

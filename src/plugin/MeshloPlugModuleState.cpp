@@ -53,7 +53,7 @@ std::optional<TPluginID> FindSuccessor(std::int32_t kind, const String& name, st
 }
 
 /// The saved data of a module whose plug-in could not be loaded. It is saved again with the next state.
-struct TMissingPlugin final : THostTempStorage {
+struct TMissingPlugin final : TOwnerData {
   TSavedModule Saved;
 };
 
@@ -68,7 +68,7 @@ void ApplySettings(const TSavedModule& saved, TModularPlugin& module) {
 }  // namespace
 
 TSavedModule TMeshloPlug::SaveModule(TModularPlugin& module) {
-  const auto* const missing = dynamic_cast<const TMissingPlugin*>(module.HostTemp.get());
+  const auto* const missing = dynamic_cast<const TMissingPlugin*>(module.OwnerData.get());
   TSavedModule saved = missing ? missing->Saved : SavePlugin(module);
   saved.ID = module.ID;
   saved.Threaded = module.Threaded();
@@ -171,7 +171,7 @@ void TMeshloPlug::AddPlaceholder(TSavedModule saved) {
   ApplySettings(saved, *module);
   auto missing = std::make_unique<TMissingPlugin>();
   missing->Saved = std::move(saved);
-  module->HostTemp = std::move(missing);
+  module->OwnerData = std::move(missing);
   const std::scoped_lock links(linkLock_);
   Map->AddModule(std::move(module));
 }

@@ -84,7 +84,7 @@ TModularPlugin* TMeshloPlug::AddModuleFromRecord(const TLoadPluginRec& plugin, T
   placement.HadState = !plugin.States.empty();
   pendingModules_.push_back(std::make_unique<TModularPlugin>(Map.get(), *pluginCallback_, id));
   TModularPlugin* const module = pendingModules_.back().get();
-  module->HostTemp = std::make_unique<TModulePlacement>(std::move(placement));
+  module->OwnerData = std::make_unique<TModulePlacement>(std::move(placement));
   try {
     module->SetSampleRate(Renderer.SampleRate);
     module->SetBlockSize(Map->BlockSize());
@@ -117,7 +117,7 @@ void TMeshloPlug::AddModuleToMap(TModularPlugin& module) {
   std::unique_ptr<TModularPlugin> owned = TakePending(module);
   if (!owned) return;  // it has already been added
   if (module.Loaded()) {
-    const std::unique_ptr<THostTempStorage> temp = std::move(module.HostTemp);
+    const std::unique_ptr<TOwnerData> temp = std::move(module.OwnerData);
     auto& placement = static_cast<TModulePlacement&>(*temp);
     ApplyHostSettings(module);
     module.SetActive(true);  // before the first block that processes the module

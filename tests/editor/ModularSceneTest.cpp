@@ -745,7 +745,7 @@ TEST_F(GraphScene, CanBeEditedWhileBlocksAreProcessed) {
   EXPECT_EQ(heard, 0);
   const TRect before = scene_->FindBox(&organ)->ControlRect();
   organ.SetOwnLatency(100);
-  graph_->Map.ModuleChanged();
+  graph_->Map.ApplyChanges();
   tick();
   EXPECT_GT(scene_->FindBox(&organ)->ControlRect().Height(), before.Height()) << "the latency is shown";
   graph_->Map.RemoveModule(&organ);

@@ -142,7 +142,7 @@ TEST(ModularModule, ShowsAndHidesPotentialPorts) {
 
   TModularPotentialIO missing;
   missing.IndexOrID = 7;
-  EXPECT_EQ(module.ActivatePotentialIO(missing, true, false), nullptr);
+  EXPECT_EQ(module.ShowOrHideIO(missing, true, false), nullptr);
 }
 
 TEST(ModularModule, AppliesDefaultsAndLimits) {

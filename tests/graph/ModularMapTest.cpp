@@ -49,7 +49,7 @@ void DelayBy(TestGraph& graph, TestModule& module, std::int32_t frames) {
     self.Out().FramesWritten = count;
   };
   module.SetOwnLatency(frames);
-  graph.Map.ModuleChanged();
+  graph.Map.ApplyChanges();
 }
 
 std::vector<std::u16string> LayersOf(TestGraph& graph) {
@@ -214,7 +214,7 @@ TEST(ModularMap, FadesFromOneDelayToAnother) {
   graph.HostIn().ConnectTo(&graph.HostOut());
   const auto delayBy = [&](std::int32_t frames) {
     silent.SetOwnLatency(frames);
-    graph.Map.ModuleChanged();
+    graph.Map.ApplyChanges();
   };
   EXPECT_THAT(graph.Process(Ramp(1, 4)), ElementsAre(1, 2, 3, 4));
   delayBy(6);
@@ -444,7 +444,7 @@ TEST(ModularMap, StartsADelayedConnectionSilent) {
   graph.HostIn().ConnectTo(&graph.HostOut());
   const auto delayBy = [&](std::int32_t frames) {
     silent.SetOwnLatency(frames);
-    graph.Map.ModuleChanged();
+    graph.Map.ApplyChanges();
   };
   delayBy(3);
   EXPECT_THAT(graph.Process(Ramp(1, 5)), ElementsAre(0, 0, 0, 1, 2));
@@ -467,7 +467,7 @@ TEST(ModularMap, DelaysEachConnectionOfAnOutputSeparately) {
     slow.Out().ConnectTo(&target.In(0));
     graph.HostIn().ConnectTo(&target.In(1));
     slow.SetOwnLatency(latency);
-    graph.Map.ModuleChanged();
+    graph.Map.ApplyChanges();
     targets.push_back(&target);
   }
   std::size_t time = 0;

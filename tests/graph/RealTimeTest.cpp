@@ -78,7 +78,7 @@ TEST(RealTime, LongerDelaysAllocateNothingInTheNextBlock) {
     late.Out().ConnectTo(&static_cast<TestModule&>(*graph.Map.Modules()[8]).In());
     EXPECT_EQ(CountAllocations(block), 0u) << "a new connection";
     late.SetOwnLatency(8000 * edit);
-    graph.Map.ModuleChanged();
+    graph.Map.ApplyChanges();
     EXPECT_EQ(CountAllocations(block), 0u) << "a longer latency";
     graph.HostIn().DisconnectAt(0);
     EXPECT_EQ(CountAllocations(block), 0u) << "a removed connection";

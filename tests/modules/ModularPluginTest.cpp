@@ -332,7 +332,7 @@ TEST_F(ModularPluginTest, RestoresStateAndPorts) {
     gain.SetParamValue(0, 0, 0.25f);
     gain.AddPortGroup(false);
     gain.AddPortGroup(false);
-    gain.ReactivateIO((gain.AllOutputs.end() - 2)->get());
+    gain.HideIO((gain.AllOutputs.end() - 2)->get());
     gain.EnablePotentialIO(Potential(gain, true, 0), true, true);
     gain.SaveRestorePluginState(state, true);
     for (const bool isInput : {true, false}) {
@@ -357,7 +357,7 @@ TEST_F(ModularPluginTest, RestoresStateAndPorts) {
     isInput ? collect(gain.AllInputs) : collect(gain.AllOutputs);
     EXPECT_EQ(restored, saved);
   }
-  gain.ReactivateIO(gain.AllOutputs.back().get());
+  gain.HideIO(gain.AllOutputs.back().get());
   gain.AddPortGroup(false);
   EXPECT_TRUE(gain.AllOutputs.back()->Enabled) << "the saved port with this index was off";
 }
@@ -370,12 +370,12 @@ TEST_F(ModularPluginTest, AddsAndRemovesBuses) {
   ASSERT_EQ(gain.AllOutputs.size(), before + 2);
   EXPECT_EQ(gain.GetStats().OutCount, 2);
   EXPECT_FLOAT_EQ(Render(), 1);
-  gain.ReactivateIO(gain.AllOutputs[before].get());
+  gain.HideIO(gain.AllOutputs[before].get());
   EXPECT_EQ(gain.AllOutputs.size(), before + 2);
   EXPECT_EQ(gain.AllOutputs.back()->GetPortIndex(), before + 1) << "the next bus keeps its sound";
   EXPECT_EQ(gain.AllOutputs.back()->Name, u"Output 2");
   EXPECT_FLOAT_EQ(Render(), 1);
-  gain.ReactivateIO(gain.AllOutputs.back().get());
+  gain.HideIO(gain.AllOutputs.back().get());
   EXPECT_EQ(gain.AllOutputs.size(), before);
   EXPECT_EQ(gain.GetStats().OutCount, 0);
   EXPECT_FLOAT_EQ(Render(), 1);
@@ -687,7 +687,7 @@ TEST_F(ModularPluginTest, AcceptsEditsDuringPlayback) {
     gain.EnablePotentialIO(Potential(gain, true, 0), true, false);
     const auto& ports = i % 2 ? gain.AllInputs.back()->Removable : gain.AllOutputs.back()->Removable;
     if (ports)
-      gain.ReactivateIO(i % 2 ? static_cast<TModularIO*>(gain.AllInputs.back().get()) : gain.AllOutputs.back().get());
+      gain.HideIO(i % 2 ? static_cast<TModularIO*>(gain.AllInputs.back().get()) : gain.AllOutputs.back().get());
     Graph.Map.RemoveModule(&added);
   }
 }

@@ -781,7 +781,7 @@ TEST_F(ModulesTest, EditsWithoutClicks) {
   const std::pair<const char*, std::function<void()>> edits[] = {
       {"load a preset", [&] { module->LoadPreset(preset); }},
       {"add a connection", [&] { in->ConnectTo(out); }},
-      {"delay it", [&] { module->SetOwnLatency(40), Plug.Map->ModuleChanged(); }},
+      {"delay it", [&] { module->SetOwnLatency(40), Plug.Map->ApplyChanges(); }},
       {"insert a module", [&] { module = Add("Gain"); }},
       {"remove a connection", [&] { module->AllOutputs[0]->Disconnect(out); }},
       {"remove a module", [&] { Plug.DeleteModule(0, true, true); }},
