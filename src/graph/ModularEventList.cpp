@@ -17,41 +17,40 @@ void TModularEventList::AddEvent(const TModularEvent& event) {
   if (meter_) *meter_ = 1;
 }
 
-void TModularEventList::AddVoiceStart(std::uint32_t outputIndex, std::int32_t voiceTag, std::uint8_t byteA,
-                                      std::uint8_t byteB, std::uint64_t data, std::uint32_t intC, std::uint32_t intD,
-                                      float valueA, float valueB) {
-  AddEvent({.Kind = ModularEventKind::VoiceStart,
+void TModularEventList::AddNoteOn(std::uint32_t outputIndex, std::int32_t voiceTag, std::uint8_t velocity,
+                                  std::uint8_t channel, std::uint64_t source, std::uint32_t length, std::uint32_t flags,
+                                  float key, float pitch) {
+  AddEvent({.Kind = ModularEventKind::NoteOn,
             .Voice = {.OutputIndex = outputIndex,
                       .VoiceTag = voiceTag,
-                      .ValueA = valueA,
-                      .ValueB = valueB,
-                      .ByteA = byteA,
-                      .ByteB = byteB,
-                      .IntC = intC,
-                      .IntD = intD,
-                      .Data = data}});
+                      .Key = key,
+                      .Pitch = pitch,
+                      .Velocity = velocity,
+                      .Channel = channel,
+                      .Length = length,
+                      .Flags = flags,
+                      .Source = source}});
 }
 
-void TModularEventList::AddVoiceUpdate(std::uint32_t outputIndex, std::int32_t voiceTag, std::uint8_t byteA,
-                                       std::uint8_t byteB, std::uint32_t intD, float valueA) {
-  AddEvent({.Kind = ModularEventKind::VoiceUpdate,
+void TModularEventList::AddNoteOff(std::uint32_t outputIndex, std::int32_t voiceTag, std::uint8_t velocity,
+                                   std::uint8_t channel, std::uint32_t flags, float key) {
+  AddEvent({.Kind = ModularEventKind::NoteOff,
             .Voice = {.OutputIndex = outputIndex,
                       .VoiceTag = voiceTag,
-                      .ValueA = valueA,
-                      .ByteA = byteA,
-                      .ByteB = byteB,
-                      .IntD = intD}});
+                      .Key = key,
+                      .Velocity = velocity,
+                      .Channel = channel,
+                      .Flags = flags}});
 }
 
-void TModularEventList::AddVoiceRelease(std::uint32_t outputIndex, std::int32_t voiceTag, std::uint8_t byteB,
-                                        float valueA) {
-  AddEvent({.Kind = ModularEventKind::VoiceRelease,
-            .Voice = {.OutputIndex = outputIndex, .VoiceTag = voiceTag, .ValueA = valueA, .ByteB = byteB}});
+void TModularEventList::AddNoteKill(std::uint32_t outputIndex, std::int32_t voiceTag, std::uint8_t channel, float key) {
+  AddEvent({.Kind = ModularEventKind::NoteKill,
+            .Voice = {.OutputIndex = outputIndex, .VoiceTag = voiceTag, .Key = key, .Channel = channel}});
 }
 
-void TModularEventList::AddParamValue(std::uint64_t sourceID, std::uint32_t paramID, std::uint32_t extra, float value) {
+void TModularEventList::AddParamValue(std::uint64_t sourceID, std::uint32_t paramID, std::uint32_t flags, float value) {
   AddEvent({.Kind = ModularEventKind::ParamValue,
-            .Param = {.SourceID = sourceID, .ParamID = paramID, .Value = value, .Extra = extra}});
+            .Param = {.SourceID = sourceID, .ParamID = paramID, .Value = value, .Flags = flags}});
 }
 
 void TModularEventList::AddMIDIMessage(std::uint32_t port, std::uint8_t status, std::uint8_t data1,

@@ -11,9 +11,9 @@ class TModularConnection;
 
 enum class ModularEventKind : std::int32_t {
   None = -1,
-  VoiceStart = 2,
-  VoiceUpdate = 3,   // a note-off with its release velocity
-  VoiceRelease = 4,  // ends the voice immediately
+  NoteOn = 2,
+  NoteOff = 3,   // a note-off with its release velocity
+  NoteKill = 4,  // ends the voice immediately
   ParamValue = 5,
   MidiMessage = 6,
 };
@@ -21,21 +21,21 @@ enum class ModularEventKind : std::int32_t {
 struct VoiceEvent {
   std::uint32_t OutputIndex = 0;
   std::int32_t VoiceTag = 0;  // negative for notes that are not voices of the graph
-  float ValueA = 0;           // pitch, as a MIDI key
-  float ValueB = 0;
-  std::uint8_t ByteA = 0;  // velocity
-  std::uint8_t ByteB = 0;  // MIDI channel
-  std::uint32_t IntC = 0;
-  std::uint32_t IntD = 0;
+  float Key = 0;              // pitch, as a MIDI key
+  float Pitch = 0;
+  std::uint8_t Velocity = 0;  // velocity
+  std::uint8_t Channel = 0;   // MIDI channel
+  std::uint32_t Length = 0;
+  std::uint32_t Flags = 0;
   std::uint32_t FrameOffset = 0;  // within the block
-  std::uint64_t Data = 0;         // the source voice
+  std::uint64_t Source = 0;       // the source voice
 };
 
 struct ParamEvent {
   std::uint64_t SourceID = 0;
   std::uint32_t ParamID = 0;
   float Value = 0;  // 0 to 1
-  std::uint32_t Extra = 0;
+  std::uint32_t Flags = 0;
 };
 
 struct MidiEvent {
@@ -48,7 +48,7 @@ struct MidiEvent {
 struct TModularEvent {
   ModularEventKind Kind = ModularEventKind::None;
   union {
-    VoiceEvent Voice{};  // VoiceStart, VoiceUpdate and VoiceRelease
+    VoiceEvent Voice{};  // NoteOn, NoteOff and NoteKill
     ParamEvent Param;
     MidiEvent Midi;
   };
@@ -67,12 +67,12 @@ class TModularEventList {
   void Reserve(std::size_t events);
 
   void AddEvent(const TModularEvent& event);
-  void AddVoiceStart(std::uint32_t outputIndex, std::int32_t voiceTag, std::uint8_t byteA, std::uint8_t byteB,
-                     std::uint64_t data, std::uint32_t intC, std::uint32_t intD, float valueA, float valueB);
-  void AddVoiceUpdate(std::uint32_t outputIndex, std::int32_t voiceTag, std::uint8_t byteA, std::uint8_t byteB,
-                      std::uint32_t intD, float valueA);
-  void AddVoiceRelease(std::uint32_t outputIndex, std::int32_t voiceTag, std::uint8_t byteB, float valueA);
-  void AddParamValue(std::uint64_t sourceID, std::uint32_t paramID, std::uint32_t extra, float value);
+  void AddNoteOn(std::uint32_t outputIndex, std::int32_t voiceTag, std::uint8_t velocity, std::uint8_t channel,
+                 std::uint64_t source, std::uint32_t length, std::uint32_t flags, float key, float pitch);
+  void AddNoteOff(std::uint32_t outputIndex, std::int32_t voiceTag, std::uint8_t velocity, std::uint8_t channel,
+                  std::uint32_t flags, float key);
+  void AddNoteKill(std::uint32_t outputIndex, std::int32_t voiceTag, std::uint8_t channel, float key);
+  void AddParamValue(std::uint64_t sourceID, std::uint32_t paramID, std::uint32_t flags, float value);
   void AddMIDIMessage(std::uint32_t port, std::uint8_t status, std::uint8_t data1, std::uint8_t data2);
 
   /// Returns the readable events in the order in which they were added.

@@ -45,15 +45,15 @@ bool TAudioPluginCallback::OutputVoiceStart(const TOutputVoiceStart& voice) {
   const bool connected = !port->Connections.empty();
   module_.SendEvent({PortType::Event,
                      port->PortIndex,
-                     {.Kind = ModularEventKind::VoiceStart,
+                     {.Kind = ModularEventKind::NoteOn,
                       .Voice = {.VoiceTag = static_cast<std::int32_t>(voice.Tag),
-                                .ValueA = voice.Note,
-                                .ValueB = voice.ExactNote,
-                                .ByteA = voice.Velocity,
-                                .ByteB = voice.Color,
-                                .IntC = static_cast<std::uint32_t>(voice.Length),
-                                .IntD = voice.Flag,
-                                .Data = connected ? reinterpret_cast<std::uint64_t>(voice.Source) : 0}}});
+                                .Key = voice.Note,
+                                .Pitch = voice.ExactNote,
+                                .Velocity = voice.Velocity,
+                                .Channel = voice.Color,
+                                .Length = static_cast<std::uint32_t>(voice.Length),
+                                .Flags = voice.Flag,
+                                .Source = connected ? reinterpret_cast<std::uint64_t>(voice.Source) : 0}}});
   return connected;
 }
 
@@ -63,12 +63,12 @@ void TAudioPluginCallback::OutputVoiceUpdate(int output, std::int64_t tag, std::
   if (!port) return;
   module_.SendEvent({PortType::Event,
                      port->PortIndex,
-                     {.Kind = ModularEventKind::VoiceUpdate,
+                     {.Kind = ModularEventKind::NoteOff,
                       .Voice = {.VoiceTag = static_cast<std::int32_t>(tag),
-                                .ValueA = note,
-                                .ByteA = velocity,
-                                .ByteB = color,
-                                .IntD = flag}}});
+                                .Key = note,
+                                .Velocity = velocity,
+                                .Channel = color,
+                                .Flags = flag}}});
 }
 
 void TAudioPluginCallback::OutputVoiceRelease(int output, std::int64_t tag, std::uint8_t color, float note) {
@@ -76,8 +76,8 @@ void TAudioPluginCallback::OutputVoiceRelease(int output, std::int64_t tag, std:
   if (!port) return;
   module_.SendEvent({PortType::Event,
                      port->PortIndex,
-                     {.Kind = ModularEventKind::VoiceRelease,
-                      .Voice = {.VoiceTag = static_cast<std::int32_t>(tag), .ValueA = note, .ByteB = color}}});
+                     {.Kind = ModularEventKind::NoteKill,
+                      .Voice = {.VoiceTag = static_cast<std::int32_t>(tag), .Key = note, .Channel = color}}});
 }
 
 void TAudioPluginCallback::OutputParamValue(int index, std::int32_t value) {
@@ -86,7 +86,7 @@ void TAudioPluginCallback::OutputParamValue(int index, std::int32_t value) {
   const ParamEvent param{.SourceID = module_.ID,
                          .ParamID = id,
                          .Value = static_cast<float>(value) / static_cast<float>(ParamAccess::FullScaleValue),
-                         .Extra = 1};
+                         .Flags = 1};
   module_.SendEvent({PortType::Param, id, {.Kind = ModularEventKind::ParamValue, .Param = param}});
 }
 

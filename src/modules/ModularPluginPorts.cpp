@@ -258,7 +258,7 @@ TModularIO* TModularPlugin::CreateParamPort(bool isInput, const TModularIODescri
 void TModularPlugin::QueryNativeParamInfo(int index, TModularIOParamProperties& properties) {
   if (!ParamExists(index)) return;
   const TVanticPlugin::ParamEntry entry = plugin_->QueryParamInfo(index);
-  properties.InfoWord = entry.Flags;
+  properties.Flags = entry.Flags;
   properties.Minimum = entry.Minimum;
   properties.Maximum = entry.Maximum;
 }

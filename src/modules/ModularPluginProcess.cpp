@@ -121,46 +121,46 @@ void TModularPlugin::UpdateLatency() {
 void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& event) {
   const VoiceEvent& voice = event.Voice;
   const auto inKeyRange = [&] {
-    return static_cast<float>(LowestKey) <= voice.ValueA && voice.ValueA <= static_cast<float>(HighestKey);
+    return static_cast<float>(LowestKey) <= voice.Key && voice.Key <= static_cast<float>(HighestKey);
   };
-  const bool flag = voice.IntD & 1;
+  const bool flag = voice.Flags & 1;
   const auto frame = static_cast<std::int32_t>(voice.FrameOffset);
   switch (event.Kind) {
-    case ModularEventKind::VoiceStart:
+    case ModularEventKind::NoteOn:
       if (!inKeyRange()) break;
       plugin_->RootNote = static_cast<std::uint8_t>(RootNote);
       StartNote({.VoiceIndex = static_cast<std::int32_t>(voice.OutputIndex),
                  .Tag = voice.VoiceTag,
-                 .Key = voice.ValueA,
-                 .Pitch = voice.ValueB,
-                 .Velocity = voice.ByteA,
-                 .Channel = voice.ByteB,
-                 .Length = static_cast<std::int32_t>(voice.IntC),
+                 .Key = voice.Key,
+                 .Pitch = voice.Pitch,
+                 .Velocity = voice.Velocity,
+                 .Channel = voice.Channel,
+                 .Length = static_cast<std::int32_t>(voice.Length),
                  .Flag = flag,
                  .FrameOffset = frame,
-                 .Source = reinterpret_cast<TVoiceCallbackIf*>(voice.Data)},
+                 .Source = reinterpret_cast<TVoiceCallbackIf*>(voice.Source)},
                 event.Connection);
       break;
-    case ModularEventKind::VoiceUpdate:
+    case ModularEventKind::NoteOff:
       if (!inKeyRange()) break;
       EndNote({.VoiceIndex = static_cast<std::int32_t>(voice.OutputIndex),
                .Tag = voice.VoiceTag,
-               .Key = voice.ValueA,
-               .ReleaseVelocity = voice.ByteA,
-               .Channel = voice.ByteB,
+               .Key = voice.Key,
+               .ReleaseVelocity = voice.Velocity,
+               .Channel = voice.Channel,
                .Flag = flag,
                .FrameOffset = frame},
               event.Connection);
       break;
-    case ModularEventKind::VoiceRelease:
+    case ModularEventKind::NoteKill:
       if (!inKeyRange()) break;
-      heldNotes_.End(voice.VoiceTag, voice.ValueA, voice.ByteB, event.Connection);
+      heldNotes_.End(voice.VoiceTag, voice.Key, voice.Channel, event.Connection);
       plugin_->KillVoice(voice.VoiceTag);
       break;
     case ModularEventKind::ParamValue: {
       if (input.IOType != PortType::Param || ParamPort::KindOf(input.PortIndex) != ParamPort::Parameter) break;
       SetParamValue(ParamPort::IndexOf(input.PortIndex), 0, event.Param.Value);
-      if (!(event.Param.Extra & 1)) static_cast<TModularPluginParamInput&>(input).AwaitingValue = false;
+      if (!(event.Param.Flags & 1)) static_cast<TModularPluginParamInput&>(input).AwaitingValue = false;
       break;
     }
     case ModularEventKind::MidiMessage:

@@ -97,7 +97,7 @@ std::int64_t TMeshloPlug::HandleMessage(std::int64_t id, std::int64_t index, std
       hostPorts_->Update(value & IOChange::Reregister);
       break;
     case PlugMessage::ParamInfo:
-      if (const TParamLink link = RefreshedLink(index); link.Port) answer = link.Range.InfoWord;
+      if (const TParamLink link = RefreshedLink(index); link.Port) answer = link.Range.Flags;
       break;
     case PlugMessage::HostLatencies:
       inputLatency_ = static_cast<std::int32_t>(index);

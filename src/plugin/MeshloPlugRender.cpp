@@ -63,11 +63,11 @@ void TMeshloPlug::SendEventsToHost() {
     if (!port) continue;
     for (const TModularEvent& event : port->Events.Events()) {
       switch (event.Kind) {
-        case ModularEventKind::VoiceStart:
+        case ModularEventKind::NoteOn:
           StartOutputVoice(*port, event);
           break;
-        case ModularEventKind::VoiceUpdate:
-        case ModularEventKind::VoiceRelease:
+        case ModularEventKind::NoteOff:
+        case ModularEventKind::NoteKill:
           EndOutputVoice(*port, event);
           break;
         case ModularEventKind::MidiMessage:
@@ -90,7 +90,7 @@ namespace {
 
 /// Returns the tag of a voice. If it has none, makes one from its pitch.
 std::int64_t TagOf(const VoiceEvent& event) {
-  return event.VoiceTag >= 0 ? event.VoiceTag : -static_cast<std::int64_t>(event.ValueA);
+  return event.VoiceTag >= 0 ? event.VoiceTag : -static_cast<std::int64_t>(event.Key);
 }
 
 /// Makes a tag for a MIDI note from its channel and key. It differs from the tags of all voices.
@@ -123,10 +123,10 @@ void TMeshloPlug::TrackMidi(THostEventInput& port, const TModularEvent& event) {
 void TMeshloPlug::StartOutputVoice(const THostEventInput& port, const TModularEvent& event) {
   const std::scoped_lock lock(outputVoiceLock_);
   THostOutputVoice& voice = outputVoices_.Start(event.Connection, TagOf(event.Voice));
-  voice.Attach(reinterpret_cast<TVoiceCallbackIf*>(event.Voice.Data));
-  voice.Note = static_cast<std::uint8_t>(static_cast<std::int32_t>(event.Voice.ValueA));
-  voice.Channel = event.Voice.ByteB & 15;
-  SendMIDI(MidiStatus::NoteOn | voice.Channel, voice.Note, event.Voice.ByteA, port);
+  voice.Attach(reinterpret_cast<TVoiceCallbackIf*>(event.Voice.Source));
+  voice.Note = static_cast<std::uint8_t>(static_cast<std::int32_t>(event.Voice.Key));
+  voice.Channel = event.Voice.Channel & 15;
+  SendMIDI(MidiStatus::NoteOn | voice.Channel, voice.Note, event.Voice.Velocity, port);
 }
 
 void TMeshloPlug::EndOutputVoice(const THostEventInput& port, const TModularEvent& event) {
@@ -134,7 +134,7 @@ void TMeshloPlug::EndOutputVoice(const THostEventInput& port, const TModularEven
   THostOutputVoice* voice = outputVoices_.Find(event.Connection, event.Voice.VoiceTag);
   if (!voice) voice = outputVoices_.Find(event.Connection, TagOf(event.Voice));
   if (!voice) return;
-  SendMIDI(MidiStatus::NoteOff | (event.Voice.ByteB & 15), voice->Note, event.Voice.ByteA, port);
+  SendMIDI(MidiStatus::NoteOff | (event.Voice.Channel & 15), voice->Note, event.Voice.Velocity, port);
   outputVoices_.End(*voice);
 }
 

@@ -16,7 +16,7 @@ struct TParamLink {
   std::uint32_t Param = 0;            // the module's own index
   TModularIOParamProperties Range{};  // as last read from the plug-in
 
-  bool IsFloat() const { return Range.InfoWord & ParamInfoFlag::Float; }
+  bool IsFloat() const { return Range.Flags & ParamInfoFlag::Float; }
   // These convert between the host's value and a value from 0 to 1. The host's value is an integer in the range, or
   // the bits of a float.
   float ToNormalized(std::int32_t value) const;

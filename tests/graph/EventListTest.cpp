@@ -24,17 +24,17 @@ TEST(EventList, ShowsOutputEventsAfterSwap) {
 
 TEST(EventList, SharesFieldsBetweenVoiceEvents) {
   TModularEventList list;
-  list.AddVoiceStart(1, -60, 100, 3, 0xABCDEF, 5, 1, 60.5f, 61);
-  list.AddVoiceUpdate(1, -60, 64, 3, 1, 60.5f);
-  list.AddVoiceRelease(1, -60, 3, 60.5f);
+  list.AddNoteOn(1, -60, 100, 3, 0xABCDEF, 5, 1, 60.5f, 61);
+  list.AddNoteOff(1, -60, 64, 3, 1, 60.5f);
+  list.AddNoteKill(1, -60, 3, 60.5f);
   const auto& events = list.Events();
   ASSERT_EQ(events.size(), 3u);
-  EXPECT_EQ(events[0].Voice.Data, 0xABCDEFu);
-  EXPECT_EQ(events[1].Voice.ByteA, 64);
+  EXPECT_EQ(events[0].Voice.Source, 0xABCDEFu);
+  EXPECT_EQ(events[1].Voice.Velocity, 64);
   for (const TModularEvent& event : events) {
     EXPECT_EQ(event.Voice.VoiceTag, -60);
-    EXPECT_EQ(event.Voice.ByteB, 3);
-    EXPECT_EQ(event.Voice.ValueA, 60.5f);
+    EXPECT_EQ(event.Voice.Channel, 3);
+    EXPECT_EQ(event.Voice.Key, 60.5f);
   }
 }
 

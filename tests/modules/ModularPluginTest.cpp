@@ -242,7 +242,7 @@ TEST_F(ModularPluginTest, SetsParametersThroughPorts) {
 
   auto* port = dynamic_cast<TModularPluginParamInput*>(gain.FindParamPort(true, 0));
   ASSERT_NE(port, nullptr);
-  EXPECT_EQ(port->Properties.InfoWord & ParamInfoFlag::Float, std::uint32_t{ParamInfoFlag::Float});
+  EXPECT_EQ(port->Properties.Flags & ParamInfoFlag::Float, std::uint32_t{ParamInfoFlag::Float});
   TestModule& source = Graph.Add(u"Source", 0, 0);
   source.AddIO(CreateModularParamIO(&source, u"Out", false));
   source.Out().ConnectTo(port);

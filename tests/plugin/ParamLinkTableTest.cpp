@@ -37,14 +37,14 @@ TEST(ParamLinkTable, ConvertsBetweenHostAndPluginValues) {
                           {-64, 64, 0, 0.5f},
                           {10, 0, 4, 0.6f},
                           {INT32_MIN, INT32_MAX, INT32_MAX, 1}}) {
-    const TParamLink link{.Range = {.InfoWord = 0, .Minimum = one.Minimum, .Maximum = one.Maximum}};
+    const TParamLink link{.Range = {.Flags = 0, .Minimum = one.Minimum, .Maximum = one.Maximum}};
     EXPECT_FLOAT_EQ(link.ToNormalized(one.Value), one.Normalized);
     EXPECT_EQ(link.FromNormalized(one.Normalized), one.Value);
   }
-  const TParamLink still{.Range = {.InfoWord = 0, .Minimum = 5, .Maximum = 5}};
+  const TParamLink still{.Range = {.Flags = 0, .Minimum = 5, .Maximum = 5}};
   EXPECT_EQ(still.ToNormalized(9), 0);
   EXPECT_EQ(still.FromNormalized(1), 5);
-  const TParamLink real{.Range = {.InfoWord = 2}};
+  const TParamLink real{.Range = {.Flags = 2}};
   EXPECT_EQ(real.ToNormalized(std::bit_cast<std::int32_t>(0.3f)), 0.3f);
   EXPECT_EQ(real.FromNormalized(0.3f), std::bit_cast<std::int32_t>(0.3f));
 }
