@@ -351,7 +351,7 @@ std::int64_t HostObject::CreateOutputVoice(TVoiceParams* params, std::int32_t ou
   return -1;
 }
 
-void HostObject::PlayOutputVoice(std::int64_t voice) { Log.Call("PlayOutputVoice", voice); }
+void HostObject::SendOutputNoteOff(std::int64_t voice) { Log.Call("PlayOutputVoice", voice); }
 
 void HostObject::ReleaseOutputVoice(std::int64_t voice) { Log.Call("ReleaseOutputVoice", voice); }
 

@@ -132,7 +132,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void ReadInputs(const float* source, std::int32_t offset, std::int32_t frames);
   void WriteOutputs(float* destination, std::int32_t offset, std::int32_t frames);
   void EndVoices();
-  std::int64_t VoiceValue(std::int64_t hostVoice, std::int64_t query);
+  std::int64_t QueryHostVoice(std::int64_t hostVoice, std::int64_t query);
 
   const HostGuard guard_{reinterpret_cast<const GuardServices*>(Request(HostRequest::GuardServices))};
   TPlugInfo info_{};

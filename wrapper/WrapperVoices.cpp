@@ -9,18 +9,19 @@
 
 namespace meshlo {
 
-std::int64_t TVanticWrapper::VoiceValue(std::int64_t hostVoice, std::int64_t query) {
+std::int64_t TVanticWrapper::QueryHostVoice(std::int64_t hostVoice, std::int64_t query) {
   return Host.HostVoiceEvent(hostVoice, query, 0, 0);
 }
 
 std::int64_t TVanticWrapper::StartVoice(TVoiceParams* params, std::int64_t hostVoice) {
   if (!hosted_ || !params) return -1;
-  const float velocity = std::bit_cast<float>(static_cast<std::int32_t>(VoiceValue(hostVoice, VoiceQuery::Velocity)));
+  const float velocity =
+      std::bit_cast<float>(static_cast<std::int32_t>(QueryHostVoice(hostVoice, VoiceQuery::Velocity)));
   Voice voice;
   voice.HostVoice = hostVoice;
   constexpr float middleC = 60;
   voice.Key = middleC + params->Final.Pitch / 100;  // includes the module's transposition
-  voice.Channel = static_cast<std::uint8_t>(VoiceValue(hostVoice, VoiceQuery::Color) & 15);
+  voice.Channel = static_cast<std::uint8_t>(QueryHostVoice(hostVoice, VoiceQuery::Color) & 15);
   voice.State = Voice::Sounding;
   auto place = std::ranges::find(voices_, Voice::Free, &Voice::State);
   if (place == voices_.end()) place = voices_.insert(voices_.end(), Voice());
@@ -38,7 +39,7 @@ void TVanticWrapper::ReleaseVoice(std::int64_t handle) {
   Voice& voice = voices_[static_cast<std::size_t>(handle)];
   if (voice.State != Voice::Sounding) return;
   const float velocity =
-      std::bit_cast<float>(static_cast<std::int32_t>(VoiceValue(voice.HostVoice, VoiceQuery::ReleaseVelocity)));
+      std::bit_cast<float>(static_cast<std::int32_t>(QueryHostVoice(voice.HostVoice, VoiceQuery::ReleaseVelocity)));
   if (hosted_) {
     hosted_->NoteOff({.Tag = 0,
                       .Key = voice.Key,

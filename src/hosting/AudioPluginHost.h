@@ -26,16 +26,16 @@ enum : std::uint32_t { Disabled = 1, Checked = 2 };
 }
 
 /// A voice that a plug-in plays on one of its voice outputs.
-struct TOutputVoiceStart {
+struct TOutputNoteOn {
   std::int32_t Output = 0;
   std::int64_t Tag = 0;
   std::uint8_t Velocity = 0;
-  std::uint8_t Color = 0;    // 0 to 15, the MIDI channel
+  std::uint8_t Channel = 0;  // 0 to 15, the MIDI channel
   std::int32_t Length = -1;  // samples, -1 if unknown
-  bool Flag = false;
+  bool IsLive = false;
   TVoiceCallbackIf* Source = nullptr;
-  float Note = 0;       // rounded to a key
-  float ExactNote = 0;  // not rounded
+  float Key = 0;    // rounded to a key
+  float Pitch = 0;  // not rounded
 };
 
 /// Flags of PluginChanged: what the host must read again.
@@ -59,10 +59,10 @@ class TAudioPluginHostIf {
   virtual void OutputMidiMessage(std::uint32_t /*message*/) {}
   virtual void OutputSysex(int /*port*/, int /*count*/, const void* /*data*/) {}
   /// Returns whether the output is connected. Only then does the caller keep the voice.
-  virtual bool OutputVoiceStart(const TOutputVoiceStart& /*voice*/) { return false; }
-  virtual void OutputVoiceUpdate(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*velocity*/,
-                                 std::uint8_t /*color*/, bool /*flag*/, float /*note*/) {}
-  virtual void OutputVoiceRelease(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*color*/, float /*note*/) {}
+  virtual bool OutputNoteOn(const TOutputNoteOn& /*voice*/) { return false; }
+  virtual void OutputNoteOff(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*velocity*/, std::uint8_t /*color*/,
+                             bool /*flag*/, float /*note*/) {}
+  virtual void OutputNoteKill(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*color*/, float /*note*/) {}
   virtual void ShowProgress(int /*percent*/) {}
   virtual void PluginLoaded() {}
   /// Reports a failure of the plug-in's own code, for functions that do not throw EForeignCode. The owner then stops

@@ -47,7 +47,7 @@ struct TNoteOn {
   std::uint8_t Velocity = 0;  // 0 to 127
   std::uint8_t Channel = 0;   // 0 to 15
   std::int32_t Length = -1;
-  bool Flag = false;
+  bool IsLive = false;
   std::int32_t FrameOffset = 0;
   TVoiceCallbackIf* Source = nullptr;
 };
@@ -58,7 +58,7 @@ struct TNoteOff {
   float Key = 0;
   std::uint8_t ReleaseVelocity = 64;
   std::uint8_t Channel = 0;
-  bool Flag = false;
+  bool IsLive = false;
   std::int32_t FrameOffset = 0;
 };
 

@@ -144,9 +144,9 @@ class IPlugin {
   virtual void FlushVoices() = 0;
   virtual void SendMidiMessage(std::int32_t port, std::uint32_t message, std::int32_t frameOffset) = 0;
   virtual void NoteOn(std::int32_t voiceIndex, std::int64_t tag, float key, float pitch, std::uint8_t velocity,
-                      std::uint8_t channel, std::int32_t length, Bool flag, std::int32_t frameOffset) = 0;
+                      std::uint8_t channel, std::int32_t length, Bool isLive, std::int32_t frameOffset) = 0;
   virtual void NoteOff(std::int32_t voiceIndex, std::int64_t tag, float key, std::uint8_t velocity,
-                       std::uint8_t channel, Bool flag, std::int32_t frameOffset) = 0;
+                       std::uint8_t channel, Bool isLive, std::int32_t frameOffset) = 0;
   virtual void KillVoice(std::int32_t voiceIndex, std::int64_t tag, float key, std::uint8_t channel,
                          std::int32_t frameOffset) = 0;
   virtual void AllNotesOff() = 0;
@@ -234,11 +234,11 @@ class IHost {
   virtual std::int32_t ConvertTime(Bool toSamples, std::int32_t amount) = 0;
   virtual void OutputMidiMessage(std::uint32_t message, Bool flag) = 0;
   virtual void OutputSysex(std::uint8_t port, const void* data, std::uint32_t count) = 0;
-  virtual Bool OutputVoiceStart(std::int32_t output, std::int64_t tag, std::uint8_t velocity, std::uint8_t color,
-                                std::int32_t length, Bool flag, std::uint32_t note) = 0;
-  virtual void OutputVoiceUpdate(std::int32_t output, std::int64_t tag, std::uint8_t velocity, std::uint8_t color,
-                                 Bool flag, std::int32_t note) = 0;
-  virtual void OutputVoiceRelease(std::int32_t output, std::int64_t tag, std::uint8_t color) = 0;
+  virtual Bool OutputNoteOn(std::int32_t output, std::int64_t tag, std::uint8_t velocity, std::uint8_t channel,
+                            std::int32_t length, Bool isLive, std::uint32_t note) = 0;
+  virtual void OutputNoteOff(std::int32_t output, std::int64_t tag, std::uint8_t velocity, std::uint8_t channel,
+                             Bool isLive, std::int32_t note) = 0;
+  virtual void OutputNoteKill(std::int32_t output, std::int64_t tag, std::uint8_t channel) = 0;
   virtual IHost* GetSelf() = 0;
 
  protected:

@@ -227,13 +227,13 @@ void TGenericPlugin::SendMidiMessage(int port, std::uint32_t message, int frameO
 }
 void TGenericPlugin::NoteOn(const TNoteOn& note) {
   Call([&] {
-    plug_->NoteOn(note.VoiceIndex, note.Tag, note.Key, note.Pitch, note.Velocity, note.Channel, note.Length, note.Flag,
-                  note.FrameOffset);
+    plug_->NoteOn(note.VoiceIndex, note.Tag, note.Key, note.Pitch, note.Velocity, note.Channel, note.Length,
+                  note.IsLive, note.FrameOffset);
   });
 }
 void TGenericPlugin::NoteOff(const TNoteOff& note) {
   Call([&] {
-    plug_->NoteOff(note.VoiceIndex, note.Tag, note.Key, note.ReleaseVelocity, note.Channel, note.Flag,
+    plug_->NoteOff(note.VoiceIndex, note.Tag, note.Key, note.ReleaseVelocity, note.Channel, note.IsLive,
                    note.FrameOffset);
   });
 }

@@ -105,31 +105,31 @@ void TGenericPluginHost::OutputSysex(std::uint8_t port, const void* data, std::u
   Serve([&](TGenericPlugin& plugin) { plugin.Host().OutputSysex(port, static_cast<int>(count), data); });
 }
 
-generic::Bool TGenericPluginHost::OutputVoiceStart(std::int32_t output, std::int64_t tag, std::uint8_t velocity,
-                                                   std::uint8_t color, std::int32_t length, generic::Bool flag,
-                                                   std::uint32_t note) {
+generic::Bool TGenericPluginHost::OutputNoteOn(std::int32_t output, std::int64_t tag, std::uint8_t velocity,
+                                               std::uint8_t channel, std::int32_t length, generic::Bool isLive,
+                                               std::uint32_t note) {
   return Serve([&](TGenericPlugin& plugin) {
     const auto key = static_cast<float>(note);
-    return plugin.Host().OutputVoiceStart({.Output = output,
-                                           .Tag = tag,
-                                           .Velocity = velocity,
-                                           .Color = color,
-                                           .Length = length,
-                                           .Flag = flag != 0,
-                                           .Note = key,
-                                           .ExactNote = key});
+    return plugin.Host().OutputNoteOn({.Output = output,
+                                       .Tag = tag,
+                                       .Velocity = velocity,
+                                       .Channel = channel,
+                                       .Length = length,
+                                       .IsLive = isLive != 0,
+                                       .Key = key,
+                                       .Pitch = key});
   });
 }
 
-void TGenericPluginHost::OutputVoiceUpdate(std::int32_t output, std::int64_t tag, std::uint8_t velocity,
-                                           std::uint8_t color, generic::Bool flag, std::int32_t note) {
+void TGenericPluginHost::OutputNoteOff(std::int32_t output, std::int64_t tag, std::uint8_t velocity,
+                                       std::uint8_t channel, generic::Bool isLive, std::int32_t note) {
   Serve([&](TGenericPlugin& plugin) {
-    plugin.Host().OutputVoiceUpdate(output, tag, velocity, color, flag != 0, static_cast<float>(note));
+    plugin.Host().OutputNoteOff(output, tag, velocity, channel, isLive != 0, static_cast<float>(note));
   });
 }
 
-void TGenericPluginHost::OutputVoiceRelease(std::int32_t output, std::int64_t tag, std::uint8_t color) {
-  Serve([&](TGenericPlugin& plugin) { plugin.Host().OutputVoiceRelease(output, tag, color, 0); });
+void TGenericPluginHost::OutputNoteKill(std::int32_t output, std::int64_t tag, std::uint8_t channel) {
+  Serve([&](TGenericPlugin& plugin) { plugin.Host().OutputNoteKill(output, tag, channel, 0); });
 }
 
 }  // namespace meshlo

@@ -39,11 +39,11 @@ class TGenericPluginHost final : public generic::IHost {
   std::int32_t ConvertTime(generic::Bool toSamples, std::int32_t amount) override;
   void OutputMidiMessage(std::uint32_t message, generic::Bool flag) override;
   void OutputSysex(std::uint8_t port, const void* data, std::uint32_t count) override;
-  generic::Bool OutputVoiceStart(std::int32_t output, std::int64_t tag, std::uint8_t velocity, std::uint8_t color,
-                                 std::int32_t length, generic::Bool flag, std::uint32_t note) override;
-  void OutputVoiceUpdate(std::int32_t output, std::int64_t tag, std::uint8_t velocity, std::uint8_t color,
-                         generic::Bool flag, std::int32_t note) override;
-  void OutputVoiceRelease(std::int32_t output, std::int64_t tag, std::uint8_t color) override;
+  generic::Bool OutputNoteOn(std::int32_t output, std::int64_t tag, std::uint8_t velocity, std::uint8_t channel,
+                             std::int32_t length, generic::Bool isLive, std::uint32_t note) override;
+  void OutputNoteOff(std::int32_t output, std::int64_t tag, std::uint8_t velocity, std::uint8_t channel,
+                     generic::Bool isLive, std::int32_t note) override;
+  void OutputNoteKill(std::int32_t output, std::int64_t tag, std::uint8_t channel) override;
   generic::IHost* GetSelf() override { return this; }
 
  private:

@@ -27,11 +27,11 @@ class TVoiceCallbackIf {
   virtual std::int32_t GetLength() { return 0; }
   virtual std::int32_t GetColor() { return 0; }
   virtual float GetVelocity() { return 0; }
-  virtual float QueryEvent4() { return 0; }
-  virtual float QueryEvent5() { return 0; }
+  virtual float GetReleaseVelocity() { return 0; }
+  virtual float GetReleaseTime() { return 0; }
   virtual TVoiceInfo GetInfo() { return {}; }
   /// Returns the cents that the owner adds to the pitch of the voice.
-  virtual float GetOwnerValue() { return 0; }
+  virtual float GetPitchOffset() { return 0; }
   /// Returns the current levels, or with `cached` those at the start of the voice. nullptr if there are none.
   virtual const TVoiceParams* GetParams(bool /*cached*/) { return nullptr; }
 

@@ -39,7 +39,7 @@ void TAudioPluginCallback::OutputMidiMessage(std::uint32_t message) {
   module_.SendEvent({PortType::Event, 0, {.Kind = ModularEventKind::MidiMessage, .Midi = midi}});
 }
 
-bool TAudioPluginCallback::OutputVoiceStart(const TOutputVoiceStart& voice) {
+bool TAudioPluginCallback::OutputNoteOn(const TOutputNoteOn& voice) {
   const TModularOutput* port = module_.VoiceOutput(voice.Output);
   if (!port) return false;
   const bool connected = !port->Connections.empty();
@@ -47,37 +47,37 @@ bool TAudioPluginCallback::OutputVoiceStart(const TOutputVoiceStart& voice) {
                      port->PortIndex,
                      {.Kind = ModularEventKind::NoteOn,
                       .Voice = {.VoiceTag = static_cast<std::int32_t>(voice.Tag),
-                                .Key = voice.Note,
-                                .Pitch = voice.ExactNote,
+                                .Key = voice.Key,
+                                .Pitch = voice.Pitch,
                                 .Velocity = voice.Velocity,
-                                .Channel = voice.Color,
+                                .Channel = voice.Channel,
                                 .Length = static_cast<std::uint32_t>(voice.Length),
-                                .Flags = voice.Flag,
+                                .Flags = voice.IsLive,
                                 .Source = connected ? reinterpret_cast<std::uint64_t>(voice.Source) : 0}}});
   return connected;
 }
 
-void TAudioPluginCallback::OutputVoiceUpdate(int output, std::int64_t tag, std::uint8_t velocity, std::uint8_t color,
-                                             bool flag, float note) {
+void TAudioPluginCallback::OutputNoteOff(int output, std::int64_t tag, std::uint8_t velocity, std::uint8_t channel,
+                                         bool isLive, float key) {
   const TModularOutput* port = module_.VoiceOutput(output);
   if (!port) return;
   module_.SendEvent({PortType::Event,
                      port->PortIndex,
                      {.Kind = ModularEventKind::NoteOff,
                       .Voice = {.VoiceTag = static_cast<std::int32_t>(tag),
-                                .Key = note,
+                                .Key = key,
                                 .Velocity = velocity,
-                                .Channel = color,
-                                .Flags = flag}}});
+                                .Channel = channel,
+                                .Flags = isLive}}});
 }
 
-void TAudioPluginCallback::OutputVoiceRelease(int output, std::int64_t tag, std::uint8_t color, float note) {
+void TAudioPluginCallback::OutputNoteKill(int output, std::int64_t tag, std::uint8_t channel, float key) {
   const TModularOutput* port = module_.VoiceOutput(output);
   if (!port) return;
   module_.SendEvent({PortType::Event,
                      port->PortIndex,
                      {.Kind = ModularEventKind::NoteKill,
-                      .Voice = {.VoiceTag = static_cast<std::int32_t>(tag), .Key = note, .Channel = color}}});
+                      .Voice = {.VoiceTag = static_cast<std::int32_t>(tag), .Key = key, .Channel = channel}}});
 }
 
 void TAudioPluginCallback::OutputParamValue(int index, std::int32_t value) {

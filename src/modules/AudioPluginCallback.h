@@ -15,10 +15,10 @@ class TAudioPluginCallback final : public TAudioPluginHostIf {
   void EditorResized() override;
   void ShowHint(StringView text, int level) override;
   void OutputMidiMessage(std::uint32_t message) override;
-  bool OutputVoiceStart(const TOutputVoiceStart& voice) override;
-  void OutputVoiceUpdate(int output, std::int64_t tag, std::uint8_t velocity, std::uint8_t color, bool flag,
-                         float note) override;
-  void OutputVoiceRelease(int output, std::int64_t tag, std::uint8_t color, float note) override;
+  bool OutputNoteOn(const TOutputNoteOn& voice) override;
+  void OutputNoteOff(int output, std::int64_t tag, std::uint8_t velocity, std::uint8_t channel, bool isLive,
+                     float key) override;
+  void OutputNoteKill(int output, std::int64_t tag, std::uint8_t channel, float key) override;
   void ShowProgress(int percent) override;
   void PluginLoaded() override;
   void PluginFailed(StringView message) override;

@@ -123,7 +123,7 @@ void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& even
   const auto inKeyRange = [&] {
     return static_cast<float>(LowestKey) <= voice.Key && voice.Key <= static_cast<float>(HighestKey);
   };
-  const bool flag = voice.Flags & 1;
+  const bool isLive = voice.Flags & 1;
   const auto frame = static_cast<std::int32_t>(voice.FrameOffset);
   switch (event.Kind) {
     case ModularEventKind::NoteOn:
@@ -136,7 +136,7 @@ void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& even
                  .Velocity = voice.Velocity,
                  .Channel = voice.Channel,
                  .Length = static_cast<std::int32_t>(voice.Length),
-                 .Flag = flag,
+                 .IsLive = isLive,
                  .FrameOffset = frame,
                  .Source = reinterpret_cast<TVoiceCallbackIf*>(voice.Source)},
                 event.Connection);
@@ -148,7 +148,7 @@ void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& even
                .Key = voice.Key,
                .ReleaseVelocity = voice.Velocity,
                .Channel = voice.Channel,
-               .Flag = flag,
+               .IsLive = isLive,
                .FrameOffset = frame},
               event.Connection);
       break;

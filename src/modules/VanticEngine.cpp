@@ -255,8 +255,8 @@ std::int64_t TVanticEngine::CreateOutputVoice(TVoiceParams* params, std::int32_t
   return voice;
 }
 
-void TVanticEngine::PlayOutputVoice(std::int64_t voice) {
-  Serve([&](TVanticPlugin& owner) { owner.PlayOutputVoice(voice); });
+void TVanticEngine::SendOutputNoteOff(std::int64_t voice) {
+  Serve([&](TVanticPlugin& owner) { owner.SendOutputNoteOff(voice); });
 }
 
 void TVanticEngine::ReleaseOutputVoice(std::int64_t voice) {

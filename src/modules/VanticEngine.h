@@ -83,7 +83,7 @@ class TVanticEngine final : public TVanticPlugHost {
   void GetInputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) override;
   void GetOutputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) override;
   std::int64_t CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugVoice) override;
-  void PlayOutputVoice(std::int64_t voice) override;
+  void SendOutputNoteOff(std::int64_t voice) override;
   void ReleaseOutputVoice(std::int64_t voice) override;
   std::int64_t HostCall54() override { return 0; }
   std::int64_t HostCall55(std::int64_t code, std::int64_t index, const char* text, char* buffer, std::int64_t a,

@@ -247,12 +247,12 @@ class TVanticPlugin final : public TForeignPlugin {
   // Voices.
   bool RendersVoices() const;
   void SendNoteMessage(std::uint8_t status, std::uint8_t channel, std::uint8_t data1, std::uint8_t data2);
-  void UpdateVoiceParams(TVanticVoice& voice, bool cached, bool withOwnerValue);
+  void UpdateVoiceParams(TVanticVoice& voice, bool cached, bool withPitchOffset);
   void RefreshVoices();
   TVanticVoice& AcquireVoice();
   TVanticVoice* FindVoice(std::int64_t tag, bool soundingOnly);
-  void ReleaseVoiceRec(TVanticVoice& voice);
-  void KillVoiceRec(TVanticVoice& voice);
+  void ReleaseVoice(TVanticVoice& voice);
+  void RecycleVoice(TVanticVoice& voice);
   bool IsKnownVoice(const TVanticVoice* voice) const { return voices_.IndexOf(voice) >= 0; }
   void ReleaseHostVoice(std::int64_t voice);
   void DeleteHostVoice(std::int64_t voice, bool killed);
@@ -260,7 +260,7 @@ class TVanticPlugin final : public TForeignPlugin {
 
   void PrepareOutputVoices();
   std::int64_t CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugHandle);
-  void PlayOutputVoice(std::int64_t handle);
+  void SendOutputNoteOff(std::int64_t handle);
   /// Returns false if the voice had already ended.
   bool ReleaseOutputVoice(std::int64_t handle);
   TOutputVoice* FindOutputVoice(std::int64_t handle) const;

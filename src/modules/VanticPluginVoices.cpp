@@ -89,13 +89,13 @@ void TVanticPlugin::SendNoteMessage(std::uint8_t status, std::uint8_t channel, s
   SendMidiMessage(PackMidi(status | (channel & 15u), data1, data2));
 }
 
-void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached, bool withOwnerValue) {
+void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached, bool withPitchOffset) {
   TVoiceCallbackIf* source = voice.Source();
   const TVoiceParams* params = source ? source->GetParams(cached) : nullptr;
   // The live record is in the memory of the plug-in that plays the source, so it may be invalid.
   TVoiceParams levels;
   if (params && TryGuardedCall([&] { CopyLive(*params, levels); })) {
-    levels.Final.Pitch += voice.Transposition + (withOwnerValue ? source->GetOwnerValue() : 0);
+    levels.Final.Pitch += voice.Transposition + (withPitchOffset ? source->GetPitchOffset() : 0);
   } else {
     const float pan = voice.Channel < channels_.size() ? +channels_[voice.Channel].Pan : 0;
     levels.Initial = {pan, VelocityToVolume(voice.Velocity), voice.Pitch * Cents, {}};
@@ -109,8 +109,8 @@ void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached, bool wit
 void TVanticPlugin::RefreshVoices() {
   const std::scoped_lock processLock(processLock_);  // all voices are fully initialized under this lock
   const std::scoped_lock voiceLock(voiceLock_);
-  const bool withOwnerValue = !isWrapper_ && !SendsMidi;
-  for (int i = 0; i < voices_.ActiveCount; ++i) UpdateVoiceParams(*voices_[i], false, withOwnerValue);
+  const bool withPitchOffset = !isWrapper_ && !SendsMidi;
+  for (int i = 0; i < voices_.ActiveCount; ++i) UpdateVoiceParams(*voices_[i], false, withPitchOffset);
 }
 
 TVanticVoice& TVanticPlugin::AcquireVoice() {
@@ -160,8 +160,8 @@ void TVanticPlugin::NoteOff(const TNoteOff& note) {
   TVanticVoice* voice = FindVoice(MakeVoiceTag(note.Key, note.Channel, note.Tag), true);
   if (!voice) return;
   voice->ReleaseVelocity = note.ReleaseVelocity;
-  ReleaseVoiceRec(*voice);
-  if (!RendersVoices()) KillVoiceRec(*voice);
+  ReleaseVoice(*voice);
+  if (!RendersVoices()) RecycleVoice(*voice);
 }
 
 void TVanticPlugin::KillVoice(std::int64_t tag) {
@@ -169,7 +169,7 @@ void TVanticPlugin::KillVoice(std::int64_t tag) {
   const std::scoped_lock voiceLock(voiceLock_);
   if (TVanticVoice* voice = FindVoice(tag, false)) {
     voice->Killed = true;
-    KillVoiceRec(*voice);
+    RecycleVoice(*voice);
   }
 }
 
@@ -178,7 +178,7 @@ void TVanticPlugin::AllNotesOff() {
   const std::scoped_lock processLock(processLock_);
   const std::scoped_lock voiceLock(voiceLock_);
   for (int i = 0; i < voices_.ActiveCount; ++i) {
-    if (voices_[i]->Stage == VoiceStage::Sounding) ReleaseVoiceRec(*voices_[i]);
+    if (voices_[i]->Stage == VoiceStage::Sounding) ReleaseVoice(*voices_[i]);
   }
 }
 
@@ -192,7 +192,7 @@ TVanticVoice* TVanticPlugin::FindVoice(std::int64_t tag, bool soundingOnly) {
 }
 
 /// Called under the process lock and the voice lock.
-void TVanticPlugin::ReleaseVoiceRec(TVanticVoice& voice) {
+void TVanticPlugin::ReleaseVoice(TVanticVoice& voice) {
   const bool wasReleased = voice.Stage == VoiceStage::Ended || voice.Stage == VoiceStage::Released;
   const bool pedalIsDown = voice.Channel < channels_.size() && channels_[voice.Channel].Sustain;
   if (voice.Stage != VoiceStage::Ended) voice.Stage = VoiceStage::Released;
@@ -202,7 +202,7 @@ void TVanticPlugin::ReleaseVoiceRec(TVanticVoice& voice) {
 }
 
 /// Called under the process lock and the voice lock. Afterwards, the voice can be reused.
-void TVanticPlugin::KillVoiceRec(TVanticVoice& voice) {
+void TVanticPlugin::RecycleVoice(TVanticVoice& voice) {
   struct Recycling {
     TQuickGrowList<TVanticVoice>& Voices;
     TVanticVoice& Voice;
@@ -220,9 +220,9 @@ void TVanticPlugin::KillAllVoices() {
   try {
     while (voices_.ActiveCount > 0) {
       TVanticVoice& voice = *voices_[voices_.ActiveCount - 1];
-      if (voice.Stage == VoiceStage::Sounding) ReleaseVoiceRec(voice);
+      if (voice.Stage == VoiceStage::Sounding) ReleaseVoice(voice);
       voice.Killed = true;
-      KillVoiceRec(voice);
+      RecycleVoice(voice);
     }
   } catch (const EForeignCode& error) {
     // This ends the recursion, because a plug-in that has crashed is not called again.
@@ -238,10 +238,10 @@ void TVanticPlugin::FlushVoices() {
   for (int i = voices_.ActiveCount - 1; i >= 0; --i) {
     TVanticVoice& voice = *voices_[i];
     if (voice.Killed || voice.Stage == VoiceStage::Ended) {
-      KillVoiceRec(voice);
+      RecycleVoice(voice);
     } else if (voice.Stage == VoiceStage::ReleasePending) {
       voice.HeldBySostenuto = false;
-      ReleaseVoiceRec(voice);
+      ReleaseVoice(voice);
     }
     // The plug-in may have ended more voices during the call.
     i = std::min(i, +voices_.ActiveCount);
@@ -292,7 +292,7 @@ void TVanticPlugin::ReleaseHostVoice(std::int64_t handle) {
   const std::scoped_lock processLock(processLock_);
   const std::scoped_lock voiceLock(voiceLock_);
   auto* voice = reinterpret_cast<TVanticVoice*>(handle);
-  if (IsKnownVoice(voice) && voice->Tag != TVanticVoice::Free) ReleaseVoiceRec(*voice);
+  if (IsKnownVoice(voice) && voice->Tag != TVanticVoice::Free) ReleaseVoice(*voice);
 }
 
 void TVanticPlugin::DeleteHostVoice(std::int64_t handle, bool killed) {
@@ -360,7 +360,7 @@ std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t
                          .Output = output,
                          .Tag = static_cast<std::int64_t>(module_.NextUniqueID()),
                          .Key = std::nearbyint(exactNote),
-                         .Color = static_cast<std::uint8_t>(info.Color & 15)};
+                         .Channel = static_cast<std::uint8_t>(info.Color & 15)};
 
   std::unique_lock lock(outputVoiceLock_);
   TOutputVoice* voice = outputVoices_.Reuse();
@@ -374,14 +374,14 @@ std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t
   voice->NoteOffSent = false;
   lock.unlock();
 
-  const bool accepted = Host().OutputVoiceStart({.Output = output,
-                                                 .Tag = note.Tag,
-                                                 .Velocity = ToMidiVelocity(info.Velocity),
-                                                 .Color = note.Color,
-                                                 .Length = info.Length,
-                                                 .Source = &voice->Callback,
-                                                 .Note = note.Key,
-                                                 .ExactNote = exactNote});
+  const bool accepted = Host().OutputNoteOn({.Output = output,
+                                             .Tag = note.Tag,
+                                             .Velocity = ToMidiVelocity(info.Velocity),
+                                             .Channel = note.Channel,
+                                             .Length = info.Length,
+                                             .Source = &voice->Callback,
+                                             .Key = note.Key,
+                                             .Pitch = exactNote});
   if (accepted) return AddressOf(voice);
   lock.lock();
   outputVoices_.Release(voice);
@@ -397,10 +397,10 @@ TOutputVoice* TVanticPlugin::FindOutputVoice(std::int64_t handle) const {
 
 void TVanticPlugin::SendNoteEnd(const TOutputNote& note) {
   const float velocity = FromBits(OutputVoiceEvent(note.PlugHandle, VoiceQuery::ReleaseVelocity));
-  Host().OutputVoiceUpdate(note.Output, note.Tag, ToMidiVelocity(velocity), note.Color, false, note.Key);
+  Host().OutputNoteOff(note.Output, note.Tag, ToMidiVelocity(velocity), note.Channel, false, note.Key);
 }
 
-void TVanticPlugin::PlayOutputVoice(std::int64_t handle) {
+void TVanticPlugin::SendOutputNoteOff(std::int64_t handle) {
   std::unique_lock lock(outputVoiceLock_);
   TOutputVoice* voice = FindOutputVoice(handle);
   if (!voice) return;
@@ -419,7 +419,7 @@ bool TVanticPlugin::ReleaseOutputVoice(std::int64_t handle) {
   const TOutputNote note = voice->Note;
   lock.unlock();
   if (!noteOffSent) SendNoteEnd(note);
-  Host().OutputVoiceRelease(note.Output, note.Tag, note.Color, note.Key);
+  Host().OutputNoteKill(note.Output, note.Tag, note.Channel, note.Key);
   voice->Callback.ClearListeners();
   return true;
 }
@@ -477,8 +477,8 @@ void TOutputVoiceCallback::SetParams(TVoiceParams* live, const TVoiceParams& cop
 std::int32_t TOutputVoiceCallback::GetLength() { return static_cast<std::int32_t>(Ask(VoiceQuery::Length)); }
 std::int32_t TOutputVoiceCallback::GetColor() { return static_cast<std::int32_t>(Ask(VoiceQuery::Color)); }
 float TOutputVoiceCallback::GetVelocity() { return FromBits(Ask(VoiceQuery::Velocity)); }
-float TOutputVoiceCallback::QueryEvent4() { return FromBits(Ask(VoiceQuery::ReleaseVelocity)); }
-float TOutputVoiceCallback::QueryEvent5() { return FromBits(Ask(VoiceQuery::ReleaseTime)); }
+float TOutputVoiceCallback::GetReleaseVelocity() { return FromBits(Ask(VoiceQuery::ReleaseVelocity)); }
+float TOutputVoiceCallback::GetReleaseTime() { return FromBits(Ask(VoiceQuery::ReleaseTime)); }
 
 TVoiceInfo TOutputVoiceCallback::GetInfo() {
   TVoiceInfo info{-1, 0, 0, 0, {}};

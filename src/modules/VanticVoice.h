@@ -60,8 +60,8 @@ class TOutputVoiceCallback final : public TVoiceCallbackIf {
   std::int32_t GetLength() override;
   std::int32_t GetColor() override;
   float GetVelocity() override;
-  float QueryEvent4() override;
-  float QueryEvent5() override;
+  float GetReleaseVelocity() override;
+  float GetReleaseTime() override;
   TVoiceInfo GetInfo() override;
   const TVoiceParams* GetParams(bool cached) override { return cached || !live_ ? &copy_ : live_; }
   int RemoveListener(TVoiceCallbackListenerIf* listener, bool release) override;
@@ -81,7 +81,7 @@ struct TOutputNote {
   std::int32_t Output = 0;
   std::int64_t Tag = TVanticVoice::Free;
   float Key = 0;
-  std::uint8_t Color = 0;  // 0 to 15
+  std::uint8_t Channel = 0;  // 0 to 15
 };
 
 /// A voice at an output of a plug-in. Used under the plug-in's output voice lock. The plug-in identifies the voice by

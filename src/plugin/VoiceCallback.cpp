@@ -37,8 +37,8 @@ int TVoiceCallback::RemoveListener(TVoiceCallbackListenerIf* listener, bool rele
 void TVoiceCallback::ReleaseIfUnused() {
   if (hostVoice_ == None || !IsAbandoned()) return;
   GetInfo();
-  QueryEvent5();
-  QueryEvent4();
+  GetReleaseTime();
+  GetReleaseVelocity();
   params_ = nullptr;
   host_.DeleteVoice(std::exchange(hostVoice_, None), 0);
   if (OnReleased) OnReleased();

@@ -24,8 +24,8 @@ class TVoiceCallback final : public TVoiceCallbackIf {
   std::int32_t GetLength() override { return QueryHost(VoiceQuery::Length, info_.Length); }
   std::int32_t GetColor() override { return QueryHost(VoiceQuery::Color, info_.Color); }
   float GetVelocity() override { return QueryHost(VoiceQuery::Velocity, info_.Velocity); }
-  float QueryEvent4() override { return QueryHost(VoiceQuery::ReleaseVelocity, releaseVelocity_); }
-  float QueryEvent5() override { return QueryHost(VoiceQuery::ReleaseTime, releaseTime_); }
+  float GetReleaseVelocity() override { return QueryHost(VoiceQuery::ReleaseVelocity, releaseVelocity_); }
+  float GetReleaseTime() override { return QueryHost(VoiceQuery::ReleaseTime, releaseTime_); }
   TVoiceInfo GetInfo() override;
   const TVoiceParams* GetParams(bool cached) override { return cached || !params_ ? &copy_ : params_; }
   int RemoveListener(TVoiceCallbackListenerIf* listener, bool release) override;

@@ -184,8 +184,8 @@ std::int64_t TGateWrapperHost_AbiToNative::CreateOutputVoice(TVoiceParams* param
   return Guarded([&] { return host_.CreateOutputVoice(params, output, plugVoice); });
 }
 
-void TGateWrapperHost_AbiToNative::PlayOutputVoice(std::int64_t voice) {
-  Guarded([&] { host_.PlayOutputVoice(voice); });
+void TGateWrapperHost_AbiToNative::SendOutputNoteOff(std::int64_t voice) {
+  Guarded([&] { host_.SendOutputNoteOff(voice); });
 }
 
 void TGateWrapperHost_AbiToNative::ReleaseOutputVoice(std::int64_t voice) {

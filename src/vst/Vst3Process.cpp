@@ -172,7 +172,7 @@ void TVST3Plugin::NoteOn(const TNoteOn& note) {
   vst3::Event event{};
   event.busIndex = EventBus(note.VoiceIndex);
   event.sampleOffset = note.FrameOffset;
-  event.flags = note.Flag ? kIsLive : 0;
+  event.flags = note.IsLive ? kIsLive : 0;
   event.type = kNoteOnEvent;
   event.noteOn.channel = note.Channel;
   event.noteOn.pitch = static_cast<std::int16_t>(std::clamp(rounded, 0.f, 127.f));
@@ -188,7 +188,7 @@ void TVST3Plugin::NoteOff(const TNoteOff& note) {
   vst3::Event event{};
   event.busIndex = EventBus(note.VoiceIndex);
   event.sampleOffset = note.FrameOffset;
-  event.flags = note.Flag ? kIsLive : 0;
+  event.flags = note.IsLive ? kIsLive : 0;
   event.type = kNoteOffEvent;
   event.noteOff.channel = note.Channel;
   event.noteOff.pitch = static_cast<std::int16_t>(std::clamp(std::nearbyint(note.Key), 0.f, 127.f));

@@ -44,13 +44,13 @@ void TVSTPlugin::QueueNote(std::uint8_t status, float pitch, std::uint8_t veloci
 }
 
 void TVSTPlugin::NoteOn(const TNoteOn& note) {
-  QueueNote(static_cast<std::uint8_t>(MidiStatus::NoteOn | (note.Channel & 15)), note.Pitch, note.Velocity, note.Flag,
+  QueueNote(static_cast<std::uint8_t>(MidiStatus::NoteOn | (note.Channel & 15)), note.Pitch, note.Velocity, note.IsLive,
             note.FrameOffset);
 }
 
 void TVSTPlugin::NoteOff(const TNoteOff& note) {
   QueueNote(static_cast<std::uint8_t>(MidiStatus::NoteOff | (note.Channel & 15)), note.Key, note.ReleaseVelocity,
-            note.Flag, note.FrameOffset);
+            note.IsLive, note.FrameOffset);
 }
 
 void TVSTPlugin::TakeQueuedEvents() {

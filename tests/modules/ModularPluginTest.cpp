@@ -708,7 +708,7 @@ TEST_F(ModularPluginTest, ServesPluginThreadsDuringPlayback) {
       const auto answer = host.HandleMessage(0, HostRequest::StoredFileName, 0, AddressOf(name.c_str()));
       ASSERT_EQ(reinterpret_cast<const char*>(answer), name);
       const std::int64_t voice = host.CreateOutputVoice(&own, 0, 0);
-      host.PlayOutputVoice(voice);
+      host.SendOutputNoteOff(voice);
       host.ReleaseOutputVoice(voice);
     }
   };

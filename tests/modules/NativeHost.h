@@ -18,7 +18,7 @@ struct RecordingOwner : TAudioPluginHostIf {
   std::vector<std::pair<int, float>> Params;
   std::vector<std::pair<int, std::int32_t>> Outputs;
   std::vector<std::uint32_t> Midi;
-  std::vector<TOutputVoiceStart> VoiceStarts;
+  std::vector<TOutputNoteOn> NoteOns;
   std::vector<std::string> Failures;
   std::vector<std::string> LogLines;
   std::vector<int> Changes;
@@ -28,19 +28,19 @@ struct RecordingOwner : TAudioPluginHostIf {
   int LatencyChanges = 0;
   int IOChanges = 0;
   int EditorResizes = 0;
-  int VoiceUpdates = 0;
-  int VoiceReleases = 0;
+  int NoteOffs = 0;
+  int NoteKills = 0;
   bool HasListeners = true;  // the voice outputs have listeners
 
   void ParamChanged(int index, float value) override { Params.emplace_back(index, value); }
   void OutputParamValue(int index, std::int32_t value) override { Outputs.emplace_back(index, value); }
   void OutputMidiMessage(std::uint32_t message) override { Midi.push_back(message); }
-  bool OutputVoiceStart(const TOutputVoiceStart& voice) override {
-    VoiceStarts.push_back(voice);
+  bool OutputNoteOn(const TOutputNoteOn& voice) override {
+    NoteOns.push_back(voice);
     return HasListeners;
   }
-  void OutputVoiceUpdate(int, std::int64_t, std::uint8_t, std::uint8_t, bool, float) override { ++VoiceUpdates; }
-  void OutputVoiceRelease(int, std::int64_t, std::uint8_t, float) override { ++VoiceReleases; }
+  void OutputNoteOff(int, std::int64_t, std::uint8_t, std::uint8_t, bool, float) override { ++NoteOffs; }
+  void OutputNoteKill(int, std::int64_t, std::uint8_t, float) override { ++NoteKills; }
   void LatencyChanged() override { ++LatencyChanges; }
   void EditorResized() override { ++EditorResizes; }
   void ShowHint(StringView text, int) override { Hints.push_back(ToUtf8(text)); }

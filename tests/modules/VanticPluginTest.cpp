@@ -252,9 +252,9 @@ TEST(VanticPlugin, EndsOutputVoicesWithoutListeners) {
   hosted.Host.HasListeners = true;
   const std::int64_t voice = host.CreateOutputVoice(&levels, 0, 8);
   ASSERT_NE(voice, -1);
-  const TOutputVoiceStart& start = hosted.Host.VoiceStarts.back();
-  EXPECT_EQ(start.Note, 61);
-  EXPECT_NEAR(start.ExactNote, 61.4f, 1e-4f);
+  const TOutputNoteOn& start = hosted.Host.NoteOns.back();
+  EXPECT_EQ(start.Key, 61);
+  EXPECT_NEAR(start.Pitch, 61.4f, 1e-4f);
 
   struct Listener : TVoiceCallbackListenerIf {
     int Calls = 0;
@@ -268,9 +268,9 @@ TEST(VanticPlugin, EndsOutputVoicesWithoutListeners) {
   start.Source->RemoveListener(&second, false);
   plugin.FinishBlock();
   EXPECT_THAT(probe.TakeCalls(), ElementsAre("kill output 8"));
-  EXPECT_EQ(hosted.Host.VoiceReleases, 1);
+  EXPECT_EQ(hosted.Host.NoteKills, 1);
   host.ReleaseOutputVoice(voice);  // too late, so nothing happens
-  EXPECT_EQ(hosted.Host.VoiceReleases, 1);
+  EXPECT_EQ(hosted.Host.NoteKills, 1);
 }
 
 TEST(VanticPlugin, HandlesSomeRequestsOnTheMainThread) {
@@ -295,12 +295,12 @@ TEST(VanticPlugin, SendsNotesThroughVoiceOutputs) {
   HostedPlugin tone("Tone", PluginKind::NativeGenerator);
   tone.Plugin->SetParamValue(2, 1, false, false);
   tone.Plugin->NoteOn({.Key = 69, .Pitch = 69, .Velocity = 64, .Channel = 3});
-  ASSERT_EQ(tone.Host.VoiceStarts.size(), 1u);
-  EXPECT_EQ(tone.Host.VoiceStarts[0].Note, 69);
-  EXPECT_EQ(tone.Host.VoiceStarts[0].Velocity, 64);
-  EXPECT_EQ(tone.Host.VoiceStarts[0].Color, 3);
+  ASSERT_EQ(tone.Host.NoteOns.size(), 1u);
+  EXPECT_EQ(tone.Host.NoteOns[0].Key, 69);
+  EXPECT_EQ(tone.Host.NoteOns[0].Velocity, 64);
+  EXPECT_EQ(tone.Host.NoteOns[0].Channel, 3);
   tone.Plugin->NoteOff({.Key = 69, .Channel = 3});
-  EXPECT_EQ(tone.Host.VoiceReleases, 1);
+  EXPECT_EQ(tone.Host.NoteKills, 1);
 }
 
 TEST(VanticPlugin, HandlesTheRequestsOfItsPlugin) {

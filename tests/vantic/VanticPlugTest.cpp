@@ -83,7 +83,7 @@ void CallAll(TVanticPlugHost& host) {
   host.GetInputBufferInfo(0, 0, nullptr);
   host.GetOutputBufferInfo(0, 0, nullptr);
   host.CreateOutputVoice(nullptr, 0, 0);
-  host.PlayOutputVoice(0);
+  host.SendOutputNoteOff(0);
   host.ReleaseOutputVoice(0);
   host.HostCall54();
   host.HostCall55(0, 0, "", nullptr, 0, 0, 0, 0, 0);
