@@ -327,12 +327,12 @@ void HostObject::UnlockVoices(std::int64_t tag) {
   processLock_.unlock();
 }
 
-std::int64_t HostObject::HostCall47(std::int64_t value) {
+std::int64_t HostObject::LockStatic(std::int64_t value) {
   Log.Call("HostCall47", value);
   return 0;
 }
 
-std::int64_t HostObject::HostCall48(std::int64_t value) {
+std::int64_t HostObject::UnlockStatic(std::int64_t value) {
   Log.Call("HostCall48", value);
   return 0;
 }

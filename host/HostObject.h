@@ -93,8 +93,8 @@ class HostObject : public TVanticPlugHost {
   void PanVolumeToLevels(float pan, float volume, float* left, float* right) override;
   void LockVoices(std::int64_t tag) override;
   void UnlockVoices(std::int64_t tag) override;
-  std::int64_t HostCall47(std::int64_t value) override;
-  std::int64_t HostCall48(std::int64_t value) override;
+  std::int64_t LockStatic(std::int64_t value) override;
+  std::int64_t UnlockStatic(std::int64_t value) override;
   void GetInputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) override;
   void GetOutputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) override;
   std::int64_t CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugVoice) override;

@@ -145,7 +145,7 @@ bool TVanticWrapper::CreateFirstOf(const TBaseAudioPlugin& shell) {
 
 /// Processes a very short block, because some VST 2 plug-ins know their latency only afterwards. The graph needs the
 /// latency before the first audible block, to align its branches.
-void TVanticWrapper::LearnLatency() {
+void TVanticWrapper::ProbeLatency() {
   if (!hosted_ || !IsVst2Kind(record_.Kind)) return;
   const ProcessingPause pause(*hosted_);
   hosted_->SetActive(true);
@@ -290,7 +290,7 @@ bool TVanticWrapper::LoadState(TStream& stream) {
   // Another version may number its parameters differently.
   if (taken && SavesValues() && contents.NamesHash == HashParamNames(*hosted_)) RestoreOmittedSettings(contents.Values);
   ReportAll();
-  if (!sameFile) LearnLatency();
+  if (!sameFile) ProbeLatency();
   return taken;
 }
 

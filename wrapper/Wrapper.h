@@ -110,7 +110,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   bool IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedId);
   bool LocatePlugin(TPluginRecord& record, std::int32_t savedId);
   bool CreateFirstOf(const TBaseAudioPlugin& shell);
-  void LearnLatency();
+  void ProbeLatency();
   void ActivateBuses(std::optional<ProcessingPause>& pause);
   void DeleteHosted();
   void ApplySetting(std::int64_t id, std::int64_t index, std::int64_t value);

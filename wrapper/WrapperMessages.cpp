@@ -40,7 +40,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
                     sizeof record - PluginIdentityOffset);
       }
       if (!Create(record)) return -1;
-      LearnLatency();
+      ProbeLatency();
       return 0;
     }
     case PlugMessage::SampleRate:
@@ -57,7 +57,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       if (newTime) SetSongTime(time);
       const bool newRate = id == PlugMessage::SampleRate && number != settings_.SampleRate;
       ApplySetting(id, index, value);
-      if (newRate) LearnLatency();
+      if (newRate) ProbeLatency();
       return 0;
     }
     case PlugMessage::SkippedFrames:

@@ -47,7 +47,7 @@ void TWrapperPluginForm::Attach(TBaseAudioPluginEditor& editor, TPluginFormCallb
   const bool hasSettings = callback.HasSettings() || PlaysSample();
   SettingsBtn->SetVisible(hasSettings);
   NewCaption->SetTextLeft(DispMetrics().ScaleFloor(hasSettings ? 26 : 4));
-  KeyboardFocusBtn->SetDown(callback.GetPluginOption().value_or(false));
+  KeyboardFocusBtn->SetDown(callback.GetKeystrokePriority().value_or(false));
   SetActiveSheet(0);
   SmpSheetFrame->AttachCallback(&callback);
 }
@@ -144,7 +144,7 @@ void TWrapperPluginForm::PresetArrowPressed(TObject* sender, TMouseButton button
 // --- Keys and wheel
 
 void TWrapperPluginForm::KeyboardFocusClicked(TObject*) {
-  if (callback_) callback_->SetPluginOption(KeyboardFocusBtn->Down());
+  if (callback_) callback_->SetKeystrokePriority(KeyboardFocusBtn->Down());
 }
 
 bool TWrapperPluginForm::UsesKey(int key) const {

@@ -51,7 +51,7 @@ struct TBusTable {
 class TBaseAudioPlugin : public TForeignPlugin {
  public:
   bool Valid = false;
-  bool LoadStatus = true;  // false if the library cannot be loaded or has no plug-in entry
+  bool HasEntryPoint = true;  // false if the library cannot be loaded or has no plug-in entry
   String ErrorText;
 
   // Properties that the plug-in reports. The owner is notified of changes through Host().

@@ -134,7 +134,7 @@ class IPlugin {
   virtual void SetTimeSignature(const TimeSignature* signature) = 0;
   virtual void SetPlaying(Bool playing) = 0;
   virtual void SetSongPosition(std::int32_t position, Bool set, Bool notify) = 0;
-  virtual void Entry13() = 0;
+  virtual void Unused13() = 0;
   virtual void SetIOLatency(std::int32_t input, std::int32_t output) = 0;
   virtual void SetHostValue20(float value) = 0;
   virtual void SetSustain(std::uint8_t channel, Bool down) = 0;
@@ -161,12 +161,12 @@ class IPlugin {
   virtual void GetParamLabel(std::int32_t index, char* text, std::int32_t size) = 0;
   virtual float GetParamValue(std::int32_t index, Bool flag) = 0;
   virtual void SetParamValue(std::int32_t index, float value, Bool report, Bool forceEditors) = 0;
-  virtual void Entry37() = 0;
-  virtual void SetSwitch(Bool value) = 0;
-  virtual void Entry39() = 0;
+  virtual void Unused37() = 0;
+  virtual void Unused38(Bool value) = 0;
+  virtual void Unused39() = 0;
   virtual void SetPitchBend(std::int32_t bus, std::uint8_t channel, std::int32_t cents, std::int32_t frameOffset) = 0;
   virtual void SetPitchBendRange(std::int32_t semitones) = 0;
-  virtual std::int32_t GetValue() = 0;
+  virtual std::int32_t Unused42() = 0;
   virtual std::int32_t GetProgramCount() = 0;
   virtual std::int32_t GetCurrentProgram() = 0;
   virtual void GetProgramName(std::int32_t index, Bool flag, char* text, std::int32_t size) = 0;
@@ -184,14 +184,14 @@ class IPlugin {
   virtual std::uint16_t GetType() = 0;  // PluginType
   virtual std::uint32_t GetCapabilities() = 0;
   virtual void SetPolyphony(std::int32_t value) = 0;
-  virtual void Entry60() = 0;
+  virtual void Unused60() = 0;
   virtual Bool KeyDown(std::uint16_t key, std::uint32_t modifiers) = 0;
   virtual Bool KeyUp(std::uint16_t key, std::uint32_t modifiers) = 0;
   virtual IBusList* GetInputs() = 0;
   virtual IBusList* GetOutputs() = 0;
-  virtual void Entry65() = 0;
+  virtual void Unused65() = 0;
   virtual void NotifyBusesChanged() = 0;
-  virtual void Entry67() = 0;
+  virtual void Unused67() = 0;
   virtual Bool MouseWheel(std::int32_t delta) = 0;
   virtual void SetSettingsVisible(Bool visible) = 0;
   virtual void SetEditorFlag(Bool value) = 0;
@@ -199,8 +199,8 @@ class IPlugin {
   virtual Bool ForwardMouseWheel(std::int64_t point, std::int32_t delta, std::uint32_t modifiers) = 0;
   virtual Bool HasEditor() = 0;
   virtual IEditor* GetEditor() = 0;
-  virtual void Entry74() = 0;
-  virtual void Entry75() = 0;
+  virtual void Unused74() = 0;
+  virtual void Unused75() = 0;
   virtual void GetText(std::int32_t number, char* text) = 0;  // TextSize bytes
   virtual std::int32_t GetLatency(Bool force) = 0;
 
@@ -218,8 +218,8 @@ class IHost {
   virtual void LatencyChanged() = 0;
   /// changes: PluginChangeFlag, and 64 if the buses changed.
   virtual void PluginChanged(std::uint8_t changes, Bool flag) = 0;
-  virtual void Entry8(std::int64_t a, std::int64_t b, std::int64_t c) = 0;
-  virtual void Entry9(std::int64_t a, std::int64_t b, std::int64_t c) = 0;
+  virtual void Ignored8(std::int64_t a, std::int64_t b, std::int64_t c) = 0;
+  virtual void Ignored9(std::int64_t a, std::int64_t b, std::int64_t c) = 0;
   virtual void OutputParamValue(std::int32_t index, std::int32_t value) = 0;
   virtual void ParamsAdded(std::int32_t first, std::int32_t count) = 0;
   virtual void ShowHint(const char* text, Bool flag) = 0;
@@ -249,11 +249,11 @@ class IHost {
 class IScanner {
  public:
   virtual void Release() = 0;
-  virtual void Entry1() = 0;
-  virtual void Entry2() = 0;
-  virtual void Entry3() = 0;
-  virtual void Entry4() = 0;
-  virtual void Entry5() = 0;
+  virtual void Unused1() = 0;
+  virtual void Unused2() = 0;
+  virtual void Unused3() = 0;
+  virtual void Unused4() = 0;
+  virtual void Unused5() = 0;
   virtual void Refresh() = 0;
   virtual std::int32_t GetCount() = 0;
   virtual Bool GetPlugin(std::int32_t index, ListedPlugin* plugin) = 0;

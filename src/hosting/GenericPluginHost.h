@@ -23,8 +23,8 @@ class TGenericPluginHost final : public generic::IHost {
   void EditorResized(generic::Bool flag) override;
   void LatencyChanged() override;
   void PluginChanged(std::uint8_t changes, generic::Bool flag) override;
-  void Entry8(std::int64_t, std::int64_t, std::int64_t) override {}
-  void Entry9(std::int64_t, std::int64_t, std::int64_t) override {}
+  void Ignored8(std::int64_t, std::int64_t, std::int64_t) override {}
+  void Ignored9(std::int64_t, std::int64_t, std::int64_t) override {}
   void OutputParamValue(std::int32_t index, std::int32_t value) override;
   void ParamsAdded(std::int32_t first, std::int32_t count) override;
   void ShowHint(const char* text, generic::Bool flag) override;

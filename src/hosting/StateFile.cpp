@@ -261,7 +261,7 @@ void Parser::HandleText() {
       break;
     case VersionText:
       record_.VersionText = events_.ReadText();
-      record_.Version = static_cast<std::int32_t>(ParseVersionTriple(record_.VersionText, MapStateValue));
+      record_.Version = static_cast<std::int32_t>(ParseVersionTriple(record_.VersionText, MapStateVersionPart));
       events_.WideText = record_.Version >= FirstWideTextVersion;
       break;
     case Text200:
@@ -391,7 +391,7 @@ bool AcceptsFormat(int format, int wanted) {
 
 }  // namespace
 
-StateFileResult OpenHostEventFile(StringView fileName, int wantedFormat, TOvpDataRecord& record) {
+StateFileResult ReadStateFile(StringView fileName, int wantedFormat, TOvpDataRecord& record) {
   const std::uint32_t wanted = record.Parts;
   record = {};
   if (!FileExistsNotDir(fileName)) return StateFileResult::Done;
@@ -418,7 +418,7 @@ bool ReadPluginPresetInfo(StringView fileName, OvpLoad::TPluginPresetInfo& info)
   info.State.clear();
   TOvpDataRecord record;
   record.Parts = StateFilePart::PluginNames | StateFilePart::Unwrap | StateFilePart::Presets;
-  const StateFileResult result = OpenHostEventFile(fileName, ProjectFormat, record);
+  const StateFileResult result = ReadStateFile(fileName, ProjectFormat, record);
   if (result != StateFileResult::Done || record.Presets.empty()) return false;
 
   info = std::move(record.Presets.front());

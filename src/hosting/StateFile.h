@@ -78,7 +78,7 @@ struct TOvpDataRecord {
 enum class StateFileResult { Done = 0, NotAStateFile = 2, OtherFormat = 5 };
 
 /// Reads a file. If it does not exist, returns Done and an empty record. Throws EReadError if the file ends too early.
-StateFileResult OpenHostEventFile(StringView fileName, int wantedFormat, TOvpDataRecord& record);
+StateFileResult ReadStateFile(StringView fileName, int wantedFormat, TOvpDataRecord& record);
 
 /// Reads the first plug-in of a file. If there is none, returns false and resets only State, IsEffect and ParamList.
 bool ReadPluginPresetInfo(StringView fileName, OvpLoad::TPluginPresetInfo& info);

@@ -89,7 +89,7 @@ void TModularPlugin::FinishLoad() {
     if (!reason.empty()) ReportFailedLoad(reason);
   }
   if (load->Plugin) {
-    if (pendingPluginOption_ >= 0) load->Plugin->PluginOption = pendingPluginOption_ != 0;
+    if (pendingKeystrokePriority_ >= 0) load->Plugin->KeystrokePriority = pendingKeystrokePriority_ != 0;
     SetPlugin(std::move(load->Plugin));
     savedIOs_ = load->SavedIOs;
     BuildPorts();
@@ -282,7 +282,7 @@ std::int64_t TModularPlugin::NativeParamQuery(TParamTextQuery& record) {
   return ParamExists(record.Param) ? plugin_->QueryParamText(record) : 0;
 }
 
-String TModularPlugin::GetNativeText(int index) { return plugin_ ? plugin_->GetPluginText(index) : String(); }
+String TModularPlugin::GetUsedFile(int index) { return plugin_ ? plugin_->GetUsedFile(index) : String(); }
 
 std::int64_t TModularPlugin::NativeDispatch(std::int64_t id, std::int64_t index, std::int64_t value) {
   return plugin_ ? plugin_->Dispatch(id, index, value) : 0;

@@ -146,7 +146,7 @@ class TModularPlugin final : public TModularModule {
   // --- Other calls to the plug-in
 
   /// Returns the path of a file that the plug-in uses. Empty if there is none at this index.
-  String GetNativeText(int index);
+  String GetUsedFile(int index);
   std::int64_t NativeDispatch(std::int64_t id, std::int64_t index, std::int64_t value);
   bool LoadFile(StringView fileName, bool asData);
   void Idle();
@@ -356,7 +356,7 @@ class TModularPlugin final : public TModularModule {
   std::unique_ptr<LoadInProgress> load_;
   bool loaded_ = false;
   Relaxed<bool> loading_ = false;
-  int pendingPluginOption_ = -1;
+  int pendingKeystrokePriority_ = -1;
 
   // The latest settings from the host. The tempo is set on the audio thread, and plug-ins read the settings on any
   // thread.

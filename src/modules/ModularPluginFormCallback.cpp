@@ -144,7 +144,7 @@ void TModularPluginFormCallback::FitEditorToArea(std::int64_t topLeft, std::int6
     fit(bounds.Top, bounds.Bottom, topLeft >> 32, bottomRight >> 32);
     if (bounds != before) window_->SetBounds(bounds);
   }
-  if (module_.plugin_) module_.plugin_->NotifyPosition(topLeft, bottomRight);
+  if (module_.plugin_) module_.plugin_->NotifyVisibleArea(topLeft, bottomRight);
 }
 
 bool TModularPluginFormCallback::ForwardKeyEvent(bool down, int key, TShiftState shift) {
@@ -213,14 +213,14 @@ void TModularPluginFormCallback::SetSettingsVisible(bool visible) {
 bool TModularPluginFormCallback::PlaysSample() { return HasInfoFlag(PlugFlag::TakesSamples); }
 bool TModularPluginFormCallback::IsDebugMode() { return module_.IsDebugMode(); }
 
-std::optional<bool> TModularPluginFormCallback::GetPluginOption() {
-  if (!HasInfoFlag(PlugFlag::KeepsOption)) return std::nullopt;
-  return module_.plugin_->PluginOption;
+std::optional<bool> TModularPluginFormCallback::GetKeystrokePriority() {
+  if (!HasInfoFlag(PlugFlag::OffersKeystrokePriority)) return std::nullopt;
+  return module_.plugin_->KeystrokePriority;
 }
 
-void TModularPluginFormCallback::SetPluginOption(bool value) {
-  module_.plugin_->PluginOption = value;
-  module_.plugin_->Dispatch(PlugMessage::PluginOption, 0, value);
+void TModularPluginFormCallback::SetKeystrokePriority(bool value) {
+  module_.plugin_->KeystrokePriority = value;
+  module_.plugin_->Dispatch(PlugMessage::KeystrokePriority, 0, value);
 }
 
 bool TModularPluginFormCallback::KnowsMinimumEditorSize() { return module_.plugin_ && module_.plugin_->IsWrapper(); }

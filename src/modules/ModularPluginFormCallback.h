@@ -72,8 +72,8 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   void SetSettingsVisible(bool visible) override;
   bool PlaysSample() override;
   bool IsDebugMode() override;
-  std::optional<bool> GetPluginOption() override;
-  void SetPluginOption(bool value) override;
+  std::optional<bool> GetKeystrokePriority() override;
+  void SetKeystrokePriority(bool value) override;
   bool KnowsMinimumEditorSize() override;
   void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
   void SetEditorBounds(int x, int y, int width, int height) override;

@@ -79,11 +79,11 @@ std::int64_t TOVPluginCallback::GetPathManager() {
   return manager ? AddressOf(manager->Manager()) : 0;
 }
 
-void TOVPluginCallback::SetPluginOption(bool flag) {
+void TOVPluginCallback::SetKeystrokePriority(bool value) {
   if (module_.plugin_) {
-    module_.plugin_->PluginOption = flag;
+    module_.plugin_->KeystrokePriority = value;
   } else {
-    module_.pendingPluginOption_ = flag;
+    module_.pendingKeystrokePriority_ = value;
   }
 }
 

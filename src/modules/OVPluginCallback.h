@@ -23,7 +23,7 @@ class TOVPluginCallback final : public TOVPluginHostIf {
   bool GetPortName(bool input, int index, String& name) override;
   bool ForwardKey(int key, int flags, std::int64_t extra) override;
   std::int64_t GetPathManager() override;
-  void SetPluginOption(bool flag) override;
+  void SetKeystrokePriority(bool value) override;
   String GetHostPath(std::int64_t folder, std::int64_t value) override;
   void LogMessage(StringView text) override;
 

@@ -54,8 +54,8 @@ class TPluginFormCallbackIntf {
   virtual bool PlaysSample() = 0;
   virtual bool IsDebugMode() = 0;
   /// The state of the button with the keyboard symbol. Most plug-ins do not have this button, and return nothing.
-  virtual std::optional<bool> GetPluginOption() = 0;
-  virtual void SetPluginOption(bool value) = 0;
+  virtual std::optional<bool> GetKeystrokePriority() = 0;
+  virtual void SetKeystrokePriority(bool value) = 0;
 
   /// Returns whether the size limits contain the real minimum size. Native plug-ins with a variable size may report
   /// their current size instead.

@@ -118,7 +118,7 @@ void TVanticEngine::UnlockProcessing() {
   owner->LeaveProcessLock();
 }
 
-std::int64_t TVanticEngine::HostCall47(std::int64_t /*value*/) {
+std::int64_t TVanticEngine::LockStatic(std::int64_t /*value*/) {
   if (TVanticPlugin* owner = owner_) {
     owner->module_.LockStatic();
     owner->staticHolds_.Entered();
@@ -126,7 +126,7 @@ std::int64_t TVanticEngine::HostCall47(std::int64_t /*value*/) {
   return 0;
 }
 
-std::int64_t TVanticEngine::HostCall48(std::int64_t /*value*/) {
+std::int64_t TVanticEngine::UnlockStatic(std::int64_t /*value*/) {
   TVanticPlugin* owner = owner_;
   if (owner && owner->staticHolds_.Depth() > 0) {
     owner->staticHolds_.Leaving();

@@ -222,8 +222,8 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
       return 0;
     case HostRequest::ForwardKey:
       return module.ForwardKey(static_cast<int>(index >> 16), static_cast<int>(index & 0xFFFF), value);
-    case HostRequest::PluginOption:
-      module.SetPluginOption(value != 0);
+    case HostRequest::KeystrokePriority:
+      module.SetKeystrokePriority(value != 0);
       return 0;
     case HostRequest::PathManager:
       return module.GetPathManager();

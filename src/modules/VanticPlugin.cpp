@@ -127,7 +127,7 @@ void TVanticPlugin::LoadPlugin(bool useSdkLibrary) {
     plug_->HandleMessage(PlugMessage::BlockSize, 0, blockSize_);
     plug_->HandleMessage(PlugMessage::TimeSignature, 0, AddressOf(&signature));
     plug_->HandleHostEvent(HostEvent::Tempo, FloatBits(static_cast<float>(tempo_)), 0);
-    plug_->HandleMessage(PlugMessage::Tempo17, 0, Message17Value);
+    plug_->HandleMessage(PlugMessage::Message17, 0, Message17Value);
     plug_->HandleMessage(PlugMessage::Playing, 0, playing_);
     plug_->HandleMessage(PlugMessage::ProcessMode, 0, StandardProcessMode);
     wideScale_ = plug_->HandleMessage(PlugMessage::WideScale, 0, 0) != 0;
@@ -165,7 +165,7 @@ TVanticPlugHost& TVanticPlugin::HostObject() const { return *engine_; }
 
 void TVanticPlugin::ReleaseForeignLocks() {
   while (processHolds_.Depth() > 0) engine_->UnlockProcessing();
-  while (staticHolds_.Depth() > 0) engine_->HostCall48(0);
+  while (staticHolds_.Depth() > 0) engine_->UnlockStatic(0);
 }
 
 std::int64_t TVanticPlugin::Dispatch(std::int64_t id, std::int64_t index, std::int64_t value) {
@@ -446,7 +446,7 @@ String TVanticPlugin::DispatchForText(std::int64_t id, std::int64_t index) {
 }
 
 String TVanticPlugin::GetDescription() { return DispatchForText(PlugMessage::DisplayName); }
-String TVanticPlugin::GetPluginText(int index) { return DispatchForText(PlugMessage::CollectedFile, index); }
+String TVanticPlugin::GetUsedFile(int index) { return DispatchForText(PlugMessage::CollectedFile, index); }
 String TVanticPlugin::GetProgramName(int index) { return ItemText(ItemName::Program, index); }
 bool TVanticPlugin::IsDebugMode() { return Dispatch(PlugMessage::DebugMode) == 1; }
 void TVanticPlugin::AfterLoad() { Dispatch(PlugMessage::Loaded); }
@@ -459,9 +459,9 @@ void TVanticPlugin::SetSettingsVisible(bool visible) {
   inSettingsCall_ = false;
 }
 
-void TVanticPlugin::NotifyPosition(std::int64_t topLeft, std::int64_t bottomRight) {
+void TVanticPlugin::NotifyVisibleArea(std::int64_t topLeft, std::int64_t bottomRight) {
   std::int64_t values[2] = {topLeft, bottomRight};
-  Dispatch(PlugMessage::Position, 0, AddressOf(values));
+  Dispatch(PlugMessage::VisibleArea, 0, AddressOf(values));
 }
 
 std::int64_t TVanticPlugin::QueryParamText(TParamTextQuery& record) {

@@ -69,7 +69,7 @@ class TVanticPlugin final : public TForeignPlugin {
   bool Valid = false;   // if false, ErrorText contains the reason
   String ErrorText;
   Relaxed<bool> Active = false;
-  bool PluginOption = true;
+  bool KeystrokePriority = true;
   Relaxed<std::uint8_t> RootNote = 60;  // voices are pitched relative to it
 
   // Reported by the plug-in.
@@ -164,7 +164,7 @@ class TVanticPlugin final : public TForeignPlugin {
   void ForwardWindowMessage(TMessage& message);
   bool ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift);
   void HideAllWindows();
-  void NotifyPosition(std::int64_t topLeft, std::int64_t bottomRight);
+  void NotifyVisibleArea(std::int64_t topLeft, std::int64_t bottomRight);
 
   /// Sends a PlugMessage to the plug-in.
   std::int64_t Dispatch(std::int64_t id, std::int64_t index = 0, std::int64_t value = 0);
@@ -193,7 +193,7 @@ class TVanticPlugin final : public TForeignPlugin {
   /// Reads the parameter's range and type again.
   ParamEntry QueryParamInfo(int index);
   /// Returns the path of a file that the plug-in uses. Empty if there is none at this index.
-  String GetPluginText(int index);
+  String GetUsedFile(int index);
   std::int64_t QueryParamText(TParamTextQuery& record);
   void SetMidiPan(float pan);        // -1 to 1
   void SetMidiVolume(float volume);  // 0 to 1

@@ -38,7 +38,7 @@ class TOVPluginHostIf {
   virtual bool ForwardKey(int key, int flags, std::int64_t extra) = 0;
   virtual String GetHostPath(std::int64_t folder, std::int64_t value) = 0;
   virtual std::int64_t GetPathManager() = 0;
-  virtual void SetPluginOption(bool flag) = 0;
+  virtual void SetKeystrokePriority(bool value) = 0;
   /// Returns an ID for a voice at an output of the plug-in.
   virtual std::uint64_t NextUniqueID() = 0;
 };

@@ -58,7 +58,7 @@ std::int64_t ParseVersionTriple(StringView text, VersionPartConverter convert) {
   return version;
 }
 
-std::int64_t MapStateValue(int index, std::int64_t value, std::int64_t accumulated) {
+std::int64_t MapStateVersionPart(int index, std::int64_t value, std::int64_t accumulated) {
   if (index != 2 || accumulated != 20'099'000) return value;
   if (value > 3000) return value - 3000;
   return value == 3000 || (value >= 422 && value <= 999) ? 1 : 0;

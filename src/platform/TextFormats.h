@@ -27,7 +27,7 @@ using VersionPartConverter = std::int64_t (*)(int index, std::int64_t value, std
 std::int64_t ParseVersionTriple(StringView text, VersionPartConverter convert = nullptr);
 /// Converts the parts of a version in a state file, for ParseVersionTriple. The build numbers of version 20.99 do not
 /// follow the order of its releases, and are replaced by numbers that do.
-std::int64_t MapStateValue(int index, std::int64_t value, std::int64_t accumulated);
+std::int64_t MapStateVersionPart(int index, std::int64_t value, std::int64_t accumulated);
 
 /// The meaning of the codes in a caption. Flags can be combined.
 enum CaptionFlags : unsigned { CaptionHidden = 1, CaptionMarked = 2 };

@@ -13,7 +13,7 @@ const char* TFileCollector::NextFile(bool continued) {
   for (const auto& modules = owner_.Map->Modules(); module_ < modules.size(); ++module_, file_ = 0) {
     auto* const plugin = dynamic_cast<TModularPlugin*>(modules[module_].get());
     if (!plugin) continue;
-    current_ = ToUtf8(plugin->GetNativeText(file_));
+    current_ = ToUtf8(plugin->GetUsedFile(file_));
     if (current_.empty()) continue;
     ++file_;
     return current_.c_str();

@@ -57,7 +57,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   }
   /// Always -1: the host's parameters belong to the hosted modules, and no control of the graph's editor represents
   /// one.
-  std::int32_t AnswerIfTarget(const TControl&) const override { return -1; }
+  std::int32_t GetControlledParam(const TControl&) const override { return -1; }
 
   // Called by the host.
   void IdleTick() override;

@@ -109,7 +109,7 @@ std::int64_t TMeshloPlug::HandleMessage(std::int64_t id, std::int64_t index, std
       break;
     case PlugMessage::DisplayName:
       return AddressOf(GetDisplayName());
-    case PlugMessage::Position: {
+    case PlugMessage::VisibleArea: {
       const auto* const area = reinterpret_cast<const std::int64_t*>(value);
       ForEachPlugin([area](TModularPlugin& module) { module.FormCallback().FitEditorToArea(area[0], area[1]); });
       break;
@@ -117,7 +117,7 @@ std::int64_t TMeshloPlug::HandleMessage(std::int64_t id, std::int64_t index, std
     case PlugMessage::Answer46:
       if (TModularPlugin* module = std::exchange(answerReceiver_, nullptr)) module->NativeDispatch(id, index, value);
       break;
-    case PlugMessage::Pass48:
+    case PlugMessage::Message48:
       ForEachPlugin([&](TModularPlugin& module) { module.NativeDispatch(id, index, 0); });
       break;
     case PlugMessage::ParamText:

@@ -99,7 +99,7 @@ TPluginFormatGeneric::~TPluginFormatGeneric() {
   TryGuardedCall([this] { scanner_->Release(); });
 }
 
-void TPluginFormatGeneric::CreateFileInfo(StringView, std::int32_t, std::vector<TPluginFileInfo>& files) {
+void TPluginFormatGeneric::ListPlugins(StringView, std::int32_t, std::vector<TPluginFileInfo>& files) {
   std::int32_t count = 0;
   TryGuardedCall([&] {
     scanner_->Refresh();

@@ -38,7 +38,7 @@ class TPluginFormatGeneric final : public TPluginFormat {
   ~TPluginFormatGeneric() override;
 
   bool IsSamePlugin(TPluginFileInfo&, TPluginFileInfo&, unsigned) const override { return false; }
-  void CreateFileInfo(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) override;
+  void ListPlugins(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) override;
   std::unique_ptr<TBaseAudioPlugin> CreatePlugin(TAudioPluginHostIf* host, const TPluginRecord& record,
                                                  const THostSettings& settings) const override;
   String GetPluginIDText(const TPluginFileInfo& file) const override;

@@ -51,7 +51,7 @@ bool TPluginFormatOV::IsSamePlugin(TPluginFileInfo& a, TPluginFileInfo& b, unsig
   return a.PlugClass == b.PlugClass && SameText(ExtractFilePath(a.FileName), ExtractFilePath(b.FileName));
 }
 
-void TPluginFormatOV::CreateFileInfo(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) {
+void TPluginFormatOV::ListPlugins(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) {
   for (const String& name : ListSubfolders(folder)) {
     const String place = String(folder) + name + u"/";
     TPluginFileInfo file;

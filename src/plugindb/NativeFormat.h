@@ -18,7 +18,7 @@ class TPluginFormatOV final : public TPluginFormat {
   std::vector<TPluginSearchFolder> GetDefaultSearchPaths() const override;
   bool CanScanFolder(StringView folder) const override;
   bool IsSamePlugin(TPluginFileInfo& a, TPluginFileInfo& b, unsigned options) const override;
-  void CreateFileInfo(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) override;
+  void ListPlugins(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) override;
   String GetPluginNameFromFile(StringView fileName) const override;
   std::unique_ptr<TBaseAudioPlugin> CreatePlugin(TAudioPluginHostIf*, const TPluginRecord&,
                                                  const THostSettings&) const override {

@@ -66,7 +66,7 @@ class TPluginFormat {
   /// Returns whether this format may also contain plug-ins of another format's kind.
   virtual bool AcceptsKind(std::int32_t) const { return false; }
   /// Appends a record for each plug-in in the folder.
-  virtual void CreateFileInfo(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) = 0;
+  virtual void ListPlugins(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) = 0;
   virtual String GetPluginNameFromFile(StringView fileName) const;
   /// Returns nullptr if plug-ins of this format are loaded in another way.
   virtual std::unique_ptr<TBaseAudioPlugin> CreatePlugin(TAudioPluginHostIf* host, const TPluginRecord& record,

@@ -189,13 +189,13 @@ std::vector<TPluginFileInfo> TPluginScanner::FindPlugins() {
     if (!Scanning) break;
     Log(u"Scanning " + format->Name, 1);
     const auto before = std::ssize(files);
-    if (!format->Has(FormatFlag::FileBased)) format->CreateFileInfo({}, PluginKind::None, files);
+    if (!format->Has(FormatFlag::FileBased)) format->ListPlugins({}, PluginKind::None, files);
     for (const TPluginSearchPath& path : SearchPaths.Paths()) {
       if (!Scanning) break;
       if (!format->Has(FormatFlag::FileBased) || !path.Selected || !format->IsOwnKind(path.Kind)) continue;
       ReportProgress(path.Path, path.Kind, 0, 0);
       Log(u"search path: " + path.Path);
-      format->CreateFileInfo(path.Path, path.Kind, files);
+      format->ListPlugins(path.Path, path.Kind, files);
     }
     Log(FormatText(u"Found %d plugins", {IntToText(std::ssize(files) - before)}));
     Log(u"Finished (" + format->Name + u")", -1);

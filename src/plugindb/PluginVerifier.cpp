@@ -51,7 +51,7 @@ std::vector<TPluginFileInfo> DescribePlugin(const TPluginFileInfo& file, TBaseAu
   common.ScanFlags &= static_cast<std::uint8_t>(~(ScanFlag::Verified | ScanFlag::Failed | ScanFlag::NoPlugin));
   if (!plugin.Valid || plugin.HasFailed()) {
     common.ScanFlags |= ScanFlag::Failed;
-    if (!plugin.LoadStatus) common.ScanFlags |= ScanFlag::NoPlugin;
+    if (!plugin.HasEntryPoint) common.ScanFlags |= ScanFlag::NoPlugin;
     return {common};
   }
   common.Category = plugin.GetCategoryName();

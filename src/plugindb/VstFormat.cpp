@@ -59,7 +59,7 @@ class PluginFileSearch {
 
 }  // namespace
 
-void TPluginFormatVST::CreateFileInfo(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) {
+void TPluginFormatVST::ListPlugins(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) {
   if (Trim(folder).empty()) return;
   for (const String& path : PluginFileSearch(extensions_).Run(folder)) {
     const String library = FindBundleLibrary(path);

@@ -12,7 +12,7 @@ namespace meshlo {
 class TPluginFormatVST : public TPluginFormat {
  public:
   bool AcceptsKind(std::int32_t kind) const override { return IsVst2Kind(kind) || IsVst3Kind(kind); }
-  void CreateFileInfo(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) override;
+  void ListPlugins(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) override;
   /// Also finds plug-ins by their file names on other systems, such as "Delay.dll".
   String LocatePluginFile(std::span<const String> folders, const TPluginFileInfo& file,
                           TPluginIdentity& identity) const override;

@@ -163,12 +163,12 @@ void TGateWrapperHost_AbiToNative::UnlockVoices(std::int64_t tag) {
   Guarded([&] { host_.UnlockVoices(tag); });
 }
 
-std::int64_t TGateWrapperHost_AbiToNative::HostCall47(std::int64_t value) {
-  return Guarded([&] { return host_.HostCall47(value); });
+std::int64_t TGateWrapperHost_AbiToNative::LockStatic(std::int64_t value) {
+  return Guarded([&] { return host_.LockStatic(value); });
 }
 
-std::int64_t TGateWrapperHost_AbiToNative::HostCall48(std::int64_t value) {
-  return Guarded([&] { return host_.HostCall48(value); });
+std::int64_t TGateWrapperHost_AbiToNative::UnlockStatic(std::int64_t value) {
+  return Guarded([&] { return host_.UnlockStatic(value); });
 }
 
 void TGateWrapperHost_AbiToNative::GetInputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) {

@@ -38,7 +38,7 @@ void TNativeVanticPlug::GuardedUITick() {
   UITick();
 }
 
-std::int32_t TNativeVanticPlug::AnswerIfTarget(const TControl& control) const {
+std::int32_t TNativeVanticPlug::GetControlledParam(const TControl& control) const {
   return static_cast<std::int32_t>(control.Tag);
 }
 

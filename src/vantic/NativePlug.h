@@ -60,7 +60,7 @@ class TNativeVanticPlug : public TVanticPlug {
 
   /// Returns the parameter that a selector in the editor controls, or -1 for none. By default, that is the control's
   /// tag.
-  virtual std::int32_t AnswerIfTarget(const TControl& control) const;
+  virtual std::int32_t GetControlledParam(const TControl& control) const;
   /// Called when another instance of the library is deleted. isFirst: this one is now the first instance.
   virtual void OtherInstanceDestroyed(const TNativeVanticPlug&, bool /*isFirst*/) {}
   /// Returns "Name/", the prefix of names that belong to this plug-in.

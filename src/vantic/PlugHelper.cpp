@@ -100,7 +100,7 @@ void TPlugHelper::ShowHint(TObject*) {
   TNativeVanticPlug* const owner = FindOwner(control);
   const auto* const selector = owner ? dynamic_cast<const TCustomSelector*>(control) : nullptr;
   if (selector && !Application->Hint().empty()) {
-    const std::int32_t param = owner->AnswerIfTarget(*selector);
+    const std::int32_t param = owner->GetControlledParam(*selector);
     if (param >= 0) {
       owner->AccessParam(param, selector->Value(), ParamAccess::ShowHint);
       return;

@@ -118,8 +118,8 @@ bool TVST3Plugin::Load() {
     return false;
   };
   Log(u"TVST3Plugin.LoadPlugin", 1);
-  LoadStatus = FontCacheEntry<CreateVst3InstanceFunction>("CreateVST3Instance") != nullptr;
-  if (!LoadStatus) return fail(u"LoadHostDLL failed - EXIT", TranslateText(u"The host cannot load VST3 plug-ins"));
+  HasEntryPoint = FontCacheEntry<CreateVst3InstanceFunction>("CreateVST3Instance") != nullptr;
+  if (!HasEntryPoint) return fail(u"LoadHostDLL failed - EXIT", TranslateText(u"The host cannot load VST3 plug-ins"));
   module_ = OpenModule();
   if (!module_)
     return fail(u"InstanceInfo not assigned - EXIT", LastLibraryError(TranslateText(u"The module cannot be loaded")));

@@ -144,7 +144,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   void ApplyBusArrangements();
   void SetupProcessing();
   void SetProcessingActive(bool active);
-  void LearnLatency();
+  void HandleLatencyChange();
 
   // Processing.
   void FillBusBuffers(BusBuffers& buffers, TBusTable& table, float* const* channels);

@@ -19,7 +19,7 @@ void TVST3Plugin::UpdateLatency(bool notify) {
 /// Handles a change of the latency that the plug-in has reported. Some plug-ins return the new latency only after a
 /// restart, which interrupts their sound. Others report a change whenever anything changes, so the number of restarts
 /// without effect is limited.
-void TVST3Plugin::LearnLatency() {
+void TVST3Plugin::HandleLatencyChange() {
   constexpr int maxUselessRestarts = 4;
   const std::int32_t before = Latency;
   UpdateLatency(true);
@@ -43,7 +43,7 @@ void TVST3Plugin::Restart(std::int32_t flags) {
   if (flags & kMidiCCAssignmentChanged) UpdateMidiMapping();
   const bool programsChanged = flags & (ProgramsChanged | kIoChanged);
   if (programsChanged) UpdatePrograms();
-  if (flags & kLatencyChanged && !(flags & kIoChanged)) LearnLatency();  // kIoChanged has already updated it
+  if (flags & kLatencyChanged && !(flags & kIoChanged)) HandleLatencyChange();  // kIoChanged has already updated it
   if (flags & paramsChanged) Host().PluginChanged(PluginChangeFlag::ParamCount);
   if (programsChanged) Host().PluginChanged(PluginChangeFlag::Display);
 }

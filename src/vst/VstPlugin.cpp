@@ -127,7 +127,7 @@ void TVSTPlugin::Load() {
     ShowRestartWarning(FormatText(TranslateText(u"Error|The plugin \"%s\" crashed while it was loaded."), {Name}));
     throw;
   }
-  LoadStatus = bundle_ != nullptr;
+  HasEntryPoint = bundle_ != nullptr;
   if (!bundle_) {
     ErrorText = LastLibraryError(TranslateText(u"The library cannot be loaded"));
     Log(u"Failed to load plugin dll (handle=0)");
@@ -139,7 +139,7 @@ void TVSTPlugin::Load() {
   for (const char* name : {"VSTPluginMain", "main"}) {
     if (!entry) entry = GetBundleFunction(bundle_, name);
   }
-  LoadStatus = entry != nullptr;
+  HasEntryPoint = entry != nullptr;
   if (!entry) {
     Log(u"Finished (failed to find import function)", -1);
     ErrorText = TranslateText(u"The library has no plug-in entry point");

@@ -33,7 +33,7 @@ class StateFile : public testing::Test {
     write(events, file);
     file.SetSize(file.Position());
     ReplaceFile(path_, file.Bytes());
-    return OpenHostEventFile(path_, 32, record);
+    return ReadStateFile(path_, 32, record);
   }
 };
 
@@ -62,18 +62,18 @@ TEST_F(StateFile, WritesOnePluginAndReadsItBack) {
 
 TEST_F(StateFile, DetectsOtherFileFormats) {
   TOvpDataRecord record;
-  EXPECT_EQ(OpenHostEventFile(path_, 32, record), StateFileResult::Done);  // missing
+  EXPECT_EQ(ReadStateFile(path_, 32, record), StateFileResult::Done);  // missing
   TMemoryStream file;
   WriteSinglePluginStateFile(file, 33, {u"A", u"A", 2, {}, false});
   ReplaceFile(path_, file.Bytes());
-  EXPECT_EQ(OpenHostEventFile(path_, 32, record), StateFileResult::OtherFormat);
-  EXPECT_EQ(OpenHostEventFile(path_, 33, record), StateFileResult::Done);
+  EXPECT_EQ(ReadStateFile(path_, 32, record), StateFileResult::OtherFormat);
+  EXPECT_EQ(ReadStateFile(path_, 33, record), StateFileResult::Done);
   ReplaceFile(path_, file.Bytes().first(21));
-  EXPECT_EQ(OpenHostEventFile(path_, 33, record), StateFileResult::NotAStateFile);
+  EXPECT_EQ(ReadStateFile(path_, 33, record), StateFileResult::NotAStateFile);
   file.SetPosition(4);
   file.Put<std::int32_t>(-9);  // the header's length
   ReplaceFile(path_, file.Bytes());
-  EXPECT_EQ(OpenHostEventFile(path_, 33, record), StateFileResult::NotAStateFile);
+  EXPECT_EQ(ReadStateFile(path_, 33, record), StateFileResult::NotAStateFile);
 }
 
 TEST_F(StateFile, ChecksSizesAgainstTheFile) {

@@ -58,7 +58,8 @@ TEST_F(ModuleEditor, ShowsThatAPluginIsMissing) {
   missing->ShowEditor(EditorMode::Show);
   ASSERT_TRUE(FakeWindow::Last && FakeWindow::Last->Visible);
   EXPECT_NE(module.GetProblem(), u"");
-  EXPECT_FALSE(module.HasPresets(true) || module.HasSettings() || module.PlaysSample() || module.GetPluginOption());
+  EXPECT_FALSE(module.HasPresets(true) || module.HasSettings() || module.PlaysSample() ||
+               module.GetKeystrokePriority());
   missing.reset();
   EXPECT_FALSE(FakeWindow::Last);
 }

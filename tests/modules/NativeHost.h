@@ -94,7 +94,7 @@ struct RecordingModule : TOVPluginHostIf {
   bool ForwardKey(int key, int flags, std::int64_t extra) override { return Note(65, key, flags, extra); }
   String GetHostPath(std::int64_t, std::int64_t) override { return HostFolder; }
   std::int64_t GetPathManager() override { return 0; }
-  void SetPluginOption(bool flag) override { Note(67, flag); }
+  void SetKeystrokePriority(bool value) override { Note(67, value); }
 
   TVanticPlug* Hosted = nullptr;  // returned for a record without a file
   TVanticPlugHost* HostOfHosted = nullptr;

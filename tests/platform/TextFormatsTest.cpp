@@ -48,9 +48,9 @@ TEST(TextFormats, FormatsNumbersVersionsAndUrls) {
   EXPECT_EQ(IntToStrPad(-7, 3, u'0'), u"-007");
   EXPECT_EQ(IntToStrPad(12345, 3, u'0'), u"12345");
   EXPECT_EQ(ParseVersionTriple(u"1.2.3"), 1002003);
-  EXPECT_EQ(ParseVersionTriple(u"20.99.3500", MapStateValue), 20099500);
-  EXPECT_EQ(ParseVersionTriple(u"20.99.500", MapStateValue), 20099001);
-  EXPECT_EQ(ParseVersionTriple(u"20.98.500", MapStateValue), 20098500);
+  EXPECT_EQ(ParseVersionTriple(u"20.99.3500", MapStateVersionPart), 20099500);
+  EXPECT_EQ(ParseVersionTriple(u"20.99.500", MapStateVersionPart), 20099001);
+  EXPECT_EQ(ParseVersionTriple(u"20.98.500", MapStateVersionPart), 20098500);
   EXPECT_EQ(UrlEncode(u"a b/c-%é"), u"a+b/c%2D%25%C3%A9");
 }
 

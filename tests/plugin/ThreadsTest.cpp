@@ -45,8 +45,8 @@ TEST_F(ModulesTest, ReportsChangesInTheLatestRange) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
   Expose(*module, 1);  // 0 to 4096
-  module->NativeDispatch(PlugMessage::Pass48, 30, 0);
-  std::async(std::launch::async, [module] { module->NativeDispatch(PlugMessage::Pass48, 40, 0); }).wait();
+  module->NativeDispatch(PlugMessage::Message48, 30, 0);
+  std::async(std::launch::async, [module] { module->NativeDispatch(PlugMessage::Message48, 40, 0); }).wait();
   Plug.IdleTick();
   EXPECT_THAT(Host.Calls("NotifyParamChanged"), ElementsAre("NotifyParamChanged 7 0 15", "NotifyParamChanged 7 0 20"));
 }

@@ -28,7 +28,7 @@ TPluginFileInfo Plugin(std::int32_t kind, StringView path, std::uint32_t magic =
 
 std::vector<std::string> Find(TPluginFormat& format, StringView folder, std::int32_t kind) {
   std::vector<TPluginFileInfo> files;
-  format.CreateFileInfo(folder, kind, files);
+  format.ListPlugins(folder, kind, files);
   std::vector<std::string> names;
   for (const TPluginFileInfo& file : files) {
     EXPECT_EQ(file.PlugClass, kind);
@@ -158,7 +158,7 @@ TEST(PluginFormats, FindTheHostsOwnPlugins) {
   native.BasePath = folder.File(u"");
   const String place = native.GetDefaultSearchPaths()[0].Path;
   std::vector<TPluginFileInfo> files;
-  native.CreateFileInfo(place, PluginKind::NativeEffect, files);
+  native.ListPlugins(place, PluginKind::NativeEffect, files);
   ASSERT_EQ(files.size(), 2u);
   EXPECT_EQ(files[0].Vendor, u"Maker");
   EXPECT_EQ(files[1].Name, u"Shared");
@@ -189,7 +189,7 @@ TEST(PluginFormats, CanComeFromLibraries) {
   EXPECT_EQ(format->Name, u"Level format");
   EXPECT_EQ(format->Flags, 256u + 16);
   std::vector<TPluginFileInfo> files;
-  format->CreateFileInfo({}, PluginKind::None, files);
+  format->ListPlugins({}, PluginKind::None, files);
   ASSERT_EQ(files.size(), 2u);
   EXPECT_EQ(files[0].PlugClass, PluginKind::AudioUnitEffect);
   EXPECT_EQ(files[0].BitSize, PluginBits::Unknown);

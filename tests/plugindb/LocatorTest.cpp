@@ -164,7 +164,7 @@ TEST_F(LocatorTest, ConvertsOldIdentifiersOfAudioUnits) {
   struct AudioUnits : TPluginFormat {
     AudioUnits() : TPluginFormat(u"AU", PluginKind::AudioUnitEffect, FormatFlag::HasIdentifiers) {}
     bool IsSamePlugin(TPluginFileInfo&, TPluginFileInfo&, unsigned) const override { return false; }
-    void CreateFileInfo(StringView, std::int32_t, std::vector<TPluginFileInfo>&) override {}
+    void ListPlugins(StringView, std::int32_t, std::vector<TPluginFileInfo>&) override {}
     std::unique_ptr<TBaseAudioPlugin> CreatePlugin(TAudioPluginHostIf*, const TPluginRecord&,
                                                    const THostSettings&) const override {
       return nullptr;

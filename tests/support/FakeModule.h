@@ -57,8 +57,8 @@ class FakeModule final : public TPluginFormCallbackIntf {
   void SetSettingsVisible(bool visible) override { ShowsSettings = visible; }
   bool PlaysSample() override { return HasSample; }
   bool IsDebugMode() override { return false; }
-  std::optional<bool> GetPluginOption() override { return std::nullopt; }
-  void SetPluginOption(bool) override {}
+  std::optional<bool> GetKeystrokePriority() override { return std::nullopt; }
+  void SetKeystrokePriority(bool) override {}
   bool KnowsMinimumEditorSize() override { return true; }
   void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override {
     if (!Limits) return;

@@ -220,7 +220,7 @@ std::string CheckPlugin(Level level, const std::string& path) {
   std::vector<bool> isSetting;
   {
     const Instance<TBaseAudioPlugin> probe(kind, ToUtf16(path));
-    if (!probe->LoadStatus) return NoPlugin;
+    if (!probe->HasEntryPoint) return NoPlugin;
     kind = KindFor(!probe->IsGenerator, kind);
     constexpr std::int32_t noSetting = ParamFlag::ReadOnly | ParamFlag::FollowsMidi;
     for (int i = 0; i < probe->ParamCount; ++i) isSetting.push_back(!(probe->GetParamFlags(i) & noSetting));

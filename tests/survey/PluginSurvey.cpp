@@ -54,7 +54,7 @@ std::vector<std::string> InstalledPlugins(const std::vector<std::string>& parts)
   for (const auto& [id, format] : PluginFormats()) {
     if (!format->Has(FormatFlag::NeedsLoading)) continue;
     for (const TPluginSearchFolder& place : format->GetDefaultSearchPaths()) {
-      format->CreateFileInfo(place.Path, place.Kind, files);
+      format->ListPlugins(place.Path, place.Kind, files);
     }
   }
   std::vector<std::string> paths;

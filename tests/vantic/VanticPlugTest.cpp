@@ -78,8 +78,8 @@ void CallAll(TVanticPlugHost& host) {
   host.PanVolumeToLevels(0, 0, nullptr, nullptr);
   host.LockVoices(0);
   host.UnlockVoices(0);
-  host.HostCall47(0);
-  host.HostCall48(0);
+  host.LockStatic(0);
+  host.UnlockStatic(0);
   host.GetInputBufferInfo(0, 0, nullptr);
   host.GetOutputBufferInfo(0, 0, nullptr);
   host.CreateOutputVoice(nullptr, 0, 0);

@@ -30,7 +30,7 @@ using namespace meshlo;
   const std::string_view fault = request.substr(call.size() + 1);
   if (fault.ends_with("locked")) {
     host->LockProcessing();
-    host->HostCall47(0);  // the lock that all graphs share
+    host->LockStatic(0);  // the lock that all graphs share
   }
   volatile int zero = 0;
   if (fault.starts_with("write")) *reinterpret_cast<volatile int*>(zero) = 1;

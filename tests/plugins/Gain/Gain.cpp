@@ -24,7 +24,7 @@ class Gain final : public TestPlug {
       std::ranges::fill(delayed_, 0.0f);
       host_->UnlockProcessing();
     }
-    if (id == PlugMessage::Pass48) {  // changes the range of the latency, and sets it to the middle
+    if (id == PlugMessage::Message48) {  // changes the range of the latency, and sets it to the middle
       params_[1].Maximum = static_cast<std::int32_t>(index);
       host_->HandleMessage(HostTag, HostRequest::ParamCountChanged, 0, 0);
       host_->NotifyParamChanged(HostTag, 1, params_[1].Maximum / 2);

@@ -86,7 +86,7 @@ class Level final : public IPlugin {
   void SetTimeSignature(const TimeSignature*) override {}
   void SetPlaying(Bool) override {}
   void SetSongPosition(std::int32_t, Bool, Bool) override {}
-  void Entry13() override {}
+  void Unused13() override {}
   [[gnu::no_sanitize("undefined")]] void SetIOLatency(std::int32_t input, std::int32_t) override {
     if (input < 0) *static_cast<volatile int*>(nullptr) = input;  // crashes on an unexpected value
   }
@@ -120,12 +120,12 @@ class Level final : public IPlugin {
     level_ = value;
     if (report) host_->ParamAutomated(index, value);
   }
-  void Entry37() override {}
-  void SetSwitch(Bool) override {}
-  void Entry39() override {}
+  void Unused37() override {}
+  void Unused38(Bool) override {}
+  void Unused39() override {}
   void SetPitchBend(std::int32_t, std::uint8_t, std::int32_t, std::int32_t) override {}
   void SetPitchBendRange(std::int32_t semitones) override { host_->OutputParamValue(1, semitones); }
-  std::int32_t GetValue() override { return 0; }
+  std::int32_t Unused42() override { return 0; }
   std::int32_t GetProgramCount() override { return INT32_MAX; }
   std::int32_t GetCurrentProgram() override { return 0; }
   void GetProgramName(std::int32_t, Bool, char* text, std::int32_t) override { std::strcpy(text, program_); }
@@ -145,7 +145,7 @@ class Level final : public IPlugin {
   std::uint16_t GetType() override { return 1; }
   std::uint32_t GetCapabilities() override { return 0x5; }
   void SetPolyphony(std::int32_t) override {}
-  void Entry60() override {}
+  void Unused60() override {}
   Bool KeyDown(std::uint16_t, std::uint32_t modifiers) override {
     host_->OutputParamValue(0, static_cast<std::int32_t>(modifiers));
     return 1;
@@ -153,17 +153,17 @@ class Level final : public IPlugin {
   Bool KeyUp(std::uint16_t, std::uint32_t) override { return 0; }
   IBusList* GetInputs() override { return &inputs_; }
   IBusList* GetOutputs() override { return &outputs_; }
-  void Entry65() override {}
+  void Unused65() override {}
   void NotifyBusesChanged() override {}
-  void Entry67() override {}
+  void Unused67() override {}
   Bool MouseWheel(std::int32_t) override { return 0; }
   void SetSettingsVisible(Bool) override {}
   void SetEditorFlag(Bool) override {}
   Bool ForwardMouseWheel(std::int64_t, std::int32_t, std::uint32_t) override { return 0; }
   Bool HasEditor() override { return 1; }
   IEditor* GetEditor() override { return &editor_; }
-  void Entry74() override {}
-  void Entry75() override {}
+  void Unused74() override {}
+  void Unused75() override {}
   void GetText(std::int32_t number, char* text) override { std::sprintf(text, "Text %d", number); }
   std::int32_t GetLatency(Bool) override { return 12; }
 
@@ -184,11 +184,11 @@ class Scanner final : public IScanner {
  public:
   ~Scanner() = default;
   void Release() override { delete this; }
-  void Entry1() override {}
-  void Entry2() override {}
-  void Entry3() override {}
-  void Entry4() override {}
-  void Entry5() override {}
+  void Unused1() override {}
+  void Unused2() override {}
+  void Unused3() override {}
+  void Unused4() override {}
+  void Unused5() override {}
   void Refresh() override { count_ = 3; }
   std::int32_t GetCount() override { return count_; }
   Bool GetPlugin(std::int32_t index, ListedPlugin* plugin) override {
