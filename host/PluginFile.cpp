@@ -82,16 +82,16 @@ std::optional<PluginFile> FindInDatabase(StringView name) {
     for (const auto& [slot, file] : plugin->Files()) {
       const bool isOwnName = SameText(plugin->Name, name);
       if ((!isOwnName && !SameText(file->Name, name)) || file->ScanFlags & ScanFlag::Failed) continue;
-      const std::tuple rank(isOwnName, (file->ScanFlags & ScanFlag::Verified) != 0, KindRank(file->PlugClass));
+      const std::tuple rank(isOwnName, (file->ScanFlags & ScanFlag::Verified) != 0, KindRank(file->Kind));
       if (best && rank <= bestRank) continue;
-      const TPluginFormat* const format = PluginFormats().FindFormatForKind(file->PlugClass);
+      const TPluginFormat* const format = PluginFormats().FindFormatForKind(file->Kind);
       if (!format || !format->PluginFileExists(*file)) continue;
       best = file.get();
       bestRank = rank;
     }
   }
   if (!best) return {};
-  PluginFile plugin{best->PlugClass, ToUtf8(best->Name), ToUtf8(best->FileName)};
+  PluginFile plugin{best->Kind, ToUtf8(best->Name), ToUtf8(best->FileName)};
   plugin.ClassId = best->GetGUID();
   return plugin;
 }

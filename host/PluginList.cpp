@@ -33,7 +33,7 @@ void ScanPluginsOnce() {
   TPluginScanner& scanner = *PluginScanner();
   scanner.Installed.LoadExisting();
   for (const TPluginFileInfo& file : scanner.Installed.CollectFiles()) {
-    if (!IsNativeKind(file.PlugClass) && file.ScanFlags & (ScanFlag::Verified | ScanFlag::Failed)) return;
+    if (!IsNativeKind(file.Kind) && file.ScanFlags & (ScanFlag::Verified | ScanFlag::Failed)) return;
   }
   std::cerr << "Scanning for plug-ins. This can take a minute, but only the first time: later, \""
             << program_invocation_name << " plugins --scan\" finds new ones." << std::endl;
@@ -52,7 +52,7 @@ void ListPlugins(bool scan, bool retry) {
   for (const auto& plugin : scanner.Installed.Plugins()) {
     for (const auto& [slot, file] : plugin->Files()) {
       if (file->ScanFlags & ScanFlag::Verified) {
-        lines.push_back(ToUtf8(KindName(file->PlugClass, false) + u"\t" + plugin->Name + u"\t" + file->FileName));
+        lines.push_back(ToUtf8(KindName(file->Kind, false) + u"\t" + plugin->Name + u"\t" + file->FileName));
       } else if (file->ScanFlags & ScanFlag::Failed) {
         failed += "  " + ToUtf8(file->FileName) + "\n";
       } else {

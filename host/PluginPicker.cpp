@@ -20,7 +20,7 @@ void PluginPicker::Show(bool effects, bool generators) {
   for (const auto& plugin : database.Plugins()) {
     if (SameText(plugin->Name, WrapperPluginName)) continue;  // only useful with a plug-in inside
     for (const auto& [slot, file] : plugin->Files()) {
-      const bool wanted = IsEffectKind(file->PlugClass) ? effects : generators;
+      const bool wanted = IsEffectKind(file->Kind) ? effects : generators;
       if (wanted && !(file->ScanFlags & ScanFlag::Failed))
         lines.Add(UpperCase(plugin->Name.substr(0, 1)) + u"/" + plugin->Name);
     }

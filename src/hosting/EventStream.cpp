@@ -14,7 +14,7 @@ constexpr std::uint8_t MoreBytes = 0x80;
 
 }  // namespace
 
-std::uint64_t TEventsHandler_Read::ReadSize() {
+std::uint64_t TEventReader::ReadSize() {
   std::uint64_t size = 0;
   for (int shift = 0; shift < 64; shift += SizeBits) {
     const auto byte = reader_.Get<std::uint8_t>();
@@ -24,7 +24,7 @@ std::uint64_t TEventsHandler_Read::ReadSize() {
   throw EReadError("Event size out of range");
 }
 
-void TEventsHandler_Read::ReadEvent(std::uint8_t truncatableId) {
+void TEventReader::ReadEvent(std::uint8_t truncatableId) {
   Id = reader_.Get<std::uint8_t>();
   Number = 0;
   Data = {};
@@ -42,7 +42,7 @@ void TEventsHandler_Read::ReadEvent(std::uint8_t truncatableId) {
   if (reader_.Failed()) throw EReadError("Unexpected end of the file");
 }
 
-String TEventsHandler_Read::ReadText() const {
+String TEventReader::ReadText() const {
   if (!WideText) {
     return AnsiBufToString(reinterpret_cast<const char*>(Data.data()), Data.size());
   }
@@ -52,7 +52,7 @@ String TEventsHandler_Read::ReadText() const {
   return text;
 }
 
-void TEventsHandler_Write::WriteSize(std::uint64_t size) {
+void TEventWriter::WriteSize(std::uint64_t size) {
   do {
     const auto bits = static_cast<std::uint8_t>(size & 0x7F);
     size >>= SizeBits;
@@ -60,13 +60,13 @@ void TEventsHandler_Write::WriteSize(std::uint64_t size) {
   } while (size);
 }
 
-void TEventsHandler_Write::WriteData(std::uint8_t id, std::span<const std::byte> data) {
+void TEventWriter::WriteData(std::uint8_t id, std::span<const std::byte> data) {
   stream_.Put(id);
   WriteSize(data.size());
   stream_.Put(data);
 }
 
-void TEventsHandler_Write::WriteText(std::uint8_t id, StringView text) {
+void TEventWriter::WriteText(std::uint8_t id, StringView text) {
   if (WideText) {
     const String wide(text);
     WriteData(id, std::as_bytes(std::span(wide.c_str(), wide.size() + 1)));

@@ -14,7 +14,7 @@ namespace EventForm {
 enum : std::uint8_t { Byte = 0, Word = 64, Dword = 128, Data = 192 };
 }
 
-class TEventsHandler_Read {
+class TEventReader {
  public:
   bool WideText = false;  // strings are UTF-16, otherwise UTF-8
 
@@ -23,7 +23,7 @@ class TEventsHandler_Read {
   std::int32_t Number = 0;          // value of an event of fixed size
   std::span<const std::byte> Data;  // data of an event of variable size
 
-  explicit TEventsHandler_Read(std::span<const std::byte> bytes) : reader_(bytes) {}
+  explicit TEventReader(std::span<const std::byte> bytes) : reader_(bytes) {}
 
   std::size_t Remaining() const { return reader_.Remaining(); }
   /// Reads the next event. Throws EReadError if it extends beyond the end of the file. Only the event `truncatableId`
@@ -38,11 +38,11 @@ class TEventsHandler_Read {
   ByteReader reader_;
 };
 
-class TEventsHandler_Write {
+class TEventWriter {
  public:
   bool WideText = false;
 
-  explicit TEventsHandler_Write(TStream& stream) : stream_(stream) {}
+  explicit TEventWriter(TStream& stream) : stream_(stream) {}
 
   void WriteData(std::uint8_t id, std::span<const std::byte> data);
   void WriteText(std::uint8_t id, StringView text);

@@ -6,8 +6,8 @@
 namespace meshlo {
 
 const TGuid& TPluginFileInfo::GetGUID() {
-  if (IsVst2Kind(PlugClass) && IsEmptyGuid(GUID) && Magic != 0 && !Name.empty()) {
-    GUID = MakeVST2ClassGUID(Name, Magic, false);
+  if (IsVst2Kind(Kind) && IsEmptyGuid(GUID) && UniqueId != 0 && !Name.empty()) {
+    GUID = MakeVST2ClassGUID(Name, UniqueId, false);
   }
   return GUID;
 }
@@ -19,10 +19,10 @@ void TPluginFileInfo::SetFileName(StringView fileName) {
 
 bool TPluginFileInfo::MatchFileInfos(const TPluginFileInfo& a, const TPluginFileInfo& b, unsigned criteria) {
   const auto holds = [criteria](unsigned criterion, bool same) { return !(criteria & criterion) || same; };
-  return holds(MatchFlag::Family, FamilyOf(a.PlugClass) == FamilyOf(b.PlugClass)) &&
+  return holds(MatchFlag::Family, FamilyOf(a.Kind) == FamilyOf(b.Kind)) &&
          holds(MatchFlag::FileName, SameText(a.FileName, b.FileName)) &&
          holds(MatchFlag::BitSize, a.BitSize == b.BitSize) && holds(MatchFlag::Arch, a.Arch == b.Arch) &&
-         holds(MatchFlag::Identity, a.Magic == b.Magic && a.GUID == b.GUID) &&
+         holds(MatchFlag::Identity, a.UniqueId == b.UniqueId && a.GUID == b.GUID) &&
          holds(MatchFlag::Name, SameText(a.Name, b.Name));
 }
 

@@ -31,11 +31,11 @@ class TPluginFileInfo {
  public:
   String Name;
   String FileName;             // full path
-  std::int32_t PlugClass = 0;  // PluginKind
+  std::int32_t Kind = 0;       // PluginKind
   std::uint16_t PlugType = 0;  // PluginType
   std::uint8_t BitSize = 0;    // PluginBits
   std::uint8_t Arch = 0;       // 0 unknown, 1 Intel, 2 ARM, 3 both
-  std::uint32_t Magic = 0;     // VST2 unique identifier
+  std::uint32_t UniqueId = 0;  // VST2 unique identifier
   TGuid GUID = {};             // VST3 class identifier
   double Date = 0;             // modification time, in days since 30 December 1899
   std::int64_t Size = 0;       // bytes

@@ -146,8 +146,8 @@ String MakeSafeFileName(StringView text) {
   return name;
 }
 
-String MakeVST2ClassIDText(StringView name, std::uint32_t magic, bool vsePrefix, bool plain) {
-  String digits = IntToHex(vsePrefix ? VsePrefix : VstPrefix, 6) + IntToHex(magic, 8);
+String MakeVST2ClassIDText(StringView name, std::uint32_t uniqueId, bool vsePrefix, bool plain) {
+  String digits = IntToHex(vsePrefix ? VsePrefix : VstPrefix, 6) + IntToHex(uniqueId, 8);
   for (std::size_t i = 0; i < ClassIdNameLength; ++i) {
     digits += IntToHex(i < name.size() ? static_cast<std::uint8_t>(ToLower(name[i])) : 0, 2);
   }
@@ -156,13 +156,13 @@ String MakeVST2ClassIDText(StringView name, std::uint32_t magic, bool vsePrefix,
   return u'{' + digits + u'}';
 }
 
-TGuid MakeVST2ClassGUID(StringView name, std::uint32_t magic, bool vsePrefix) {
+TGuid MakeVST2ClassGUID(StringView name, std::uint32_t uniqueId, bool vsePrefix) {
   TGuid guid;
-  TextToGuid(MakeVST2ClassIDText(name, magic, vsePrefix, false), guid);
+  TextToGuid(MakeVST2ClassIDText(name, uniqueId, vsePrefix, false), guid);
   return guid;
 }
 
-std::uint32_t GetVST2Magic(const TGuid& classId) {
+std::uint32_t GetVST2UniqueId(const TGuid& classId) {
   const auto number = [&classId](std::initializer_list<int> places) {
     std::uint32_t value = 0;
     for (const int place : places) value = value << 8 | classId[static_cast<std::size_t>(place)];

@@ -69,9 +69,9 @@ KindDescription DescribeKinds(std::span<const std::int32_t> kinds, unsigned bitS
 String StripBitnessDecoration(StringView fileName);
 String MakeSafeFileName(StringView text);
 /// Returns the class identifier by which VST3 refers to a VST2 plug-in. plain: 32 digits without braces and dashes.
-String MakeVST2ClassIDText(StringView name, std::uint32_t magic, bool vsePrefix, bool plain);
-TGuid MakeVST2ClassGUID(StringView name, std::uint32_t magic, bool vsePrefix);
+String MakeVST2ClassIDText(StringView name, std::uint32_t uniqueId, bool vsePrefix, bool plain);
+TGuid MakeVST2ClassGUID(StringView name, std::uint32_t uniqueId, bool vsePrefix);
 /// Returns the VST2 identifier that such a class identifier contains, or 0 for any other.
-std::uint32_t GetVST2Magic(const TGuid& classId);
+std::uint32_t GetVST2UniqueId(const TGuid& classId);
 
 }  // namespace meshlo

@@ -124,7 +124,7 @@ void ConvertOldSampleParams(std::span<const std::byte> data, std::int32_t versio
 
 class Parser {
  public:
-  Parser(std::span<const std::byte> events, std::uint32_t wanted, TOvpDataRecord& record)
+  Parser(std::span<const std::byte> events, std::uint32_t wanted, TStateFileContents& record)
       : events_(events), wanted_(wanted), record_(record) {}
 
   void Run() {
@@ -147,13 +147,13 @@ class Parser {
   void StoreState(std::span<const std::byte> state);
   void AddPluginName(String name);
 
-  OvpLoad::TOvpChannel* Channel() { return record_.Channels.empty() ? nullptr : &record_.Channels.back(); }
+  OvpLoad::TStateFileChannel* Channel() { return record_.Channels.empty() ? nullptr : &record_.Channels.back(); }
   OvpLoad::TPluginPresetInfo* Preset() { return record_.Presets.empty() ? nullptr : &record_.Presets.back(); }
   bool Wants(std::uint32_t part) const { return wanted_ & part; }
 
-  TEventsHandler_Read events_;
+  TEventReader events_;
   const std::uint32_t wanted_;
-  TOvpDataRecord& record_;
+  TStateFileContents& record_;
   TOldPluginAdapter adapter_;
   String pluginName_;
   String displayName_;
@@ -391,7 +391,7 @@ bool AcceptsFormat(int format, int wanted) {
 
 }  // namespace
 
-StateFileResult ReadStateFile(StringView fileName, int wantedFormat, TOvpDataRecord& record) {
+StateFileResult ReadStateFile(StringView fileName, int wantedFormat, TStateFileContents& record) {
   const std::uint32_t wanted = record.Parts;
   record = {};
   if (!FileExistsNotDir(fileName)) return StateFileResult::Done;
@@ -416,7 +416,7 @@ bool ReadPluginPresetInfo(StringView fileName, OvpLoad::TPluginPresetInfo& info)
   info.IsEffect = false;
   info.ParamList = false;
   info.State.clear();
-  TOvpDataRecord record;
+  TStateFileContents record;
   record.Parts = StateFilePart::PluginNames | StateFilePart::Unwrap | StateFilePart::Presets;
   const StateFileResult result = ReadStateFile(fileName, ProjectFormat, record);
   if (result != StateFileResult::Done || record.Presets.empty()) return false;
@@ -444,7 +444,7 @@ void WriteSinglePluginStateFile(TStream& stream, int format, const TOVPluginInfo
   const std::int64_t dataHeader = stream.Position();
   stream.Put<std::uint64_t>(0);
 
-  TEventsHandler_Write events(stream);
+  TEventWriter events(stream);
   events.WriteText(VersionText, WrittenVersion);
   events.WideText = true;
   if (format == StateFileFormat) {

@@ -33,7 +33,7 @@ struct TPluginPresetInfo {
   TSave_ChannelSampleParams SampleParams;
 };
 
-struct TOvpChannel {
+struct TStateFileChannel {
   String Name;
   bool Flag = false;
   std::int32_t Value = -1;
@@ -54,13 +54,13 @@ enum : std::uint32_t {
 };
 }
 
-struct TOvpDataRecord {
+struct TStateFileContents {
   // StateFilePart. The caller sets the parts that it requests, and receives those that were found.
   std::uint32_t Parts = 0;
   String Text194;
   String Text195;
   std::vector<std::byte> Data198;
-  std::vector<OvpLoad::TOvpChannel> Channels;
+  std::vector<OvpLoad::TStateFileChannel> Channels;
   std::vector<String> PluginNames;
   std::vector<OvpLoad::TPluginPresetInfo> Presets;
   String VersionText;
@@ -78,7 +78,7 @@ struct TOvpDataRecord {
 enum class StateFileResult { Done = 0, NotAStateFile = 2, OtherFormat = 5 };
 
 /// Reads a file. If it does not exist, returns Done and an empty record. Throws EReadError if the file ends too early.
-StateFileResult ReadStateFile(StringView fileName, int wantedFormat, TOvpDataRecord& record);
+StateFileResult ReadStateFile(StringView fileName, int wantedFormat, TStateFileContents& record);
 
 /// Reads the first plug-in of a file. If there is none, returns false and resets only State, IsEffect and ParamList.
 bool ReadPluginPresetInfo(StringView fileName, OvpLoad::TPluginPresetInfo& info);

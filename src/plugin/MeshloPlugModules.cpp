@@ -274,7 +274,7 @@ bool TMeshloPlug::AddRequestedModule(const TWrapRequest& request) {
                                  ToUtf16(request.FileName ? request.FileName : ""));
   TGuid& identity = plugin.Info.ClassId;
   if (request.Identity) std::memcpy(identity.data(), request.Identity, identity.size());
-  if (const std::uint32_t magic = GetVST2Magic(identity); magic != 0 && IsVst2Kind(kind)) {
+  if (const std::uint32_t magic = GetVST2UniqueId(identity); magic != 0 && IsVst2Kind(kind)) {
     plugin.Info.Flags = PluginRecordFlag::SubPlugin;
     plugin.Info.SubPluginId = static_cast<std::int32_t>(magic);
     identity = {};

@@ -113,10 +113,10 @@ void TPluginFormatGeneric::ListPlugins(StringView, std::int32_t, std::vector<TPl
     TPluginFileInfo file;
     file.SetFileName(TextOf(plugin.Plugin.Path));
     file.Name = TextOf(plugin.Plugin.Name);
-    file.PlugClass = KindFor(plugin.Type == PluginType::Effect, plugin.Plugin.Kind);
+    file.Kind = KindFor(plugin.Type == PluginType::Effect, plugin.Plugin.Kind);
     file.PlugType = plugin.Type;
     file.BitSize = BitSizeOf(plugin.Bits);
-    file.Magic = static_cast<std::uint32_t>(plugin.Plugin.UniqueId);
+    file.UniqueId = static_cast<std::uint32_t>(plugin.Plugin.UniqueId);
     file.GUID = plugin.Plugin.ClassId;
     file.Vendor = TextOf(plugin.Vendor);
     files.push_back(std::move(file));
@@ -130,7 +130,7 @@ std::unique_ptr<TBaseAudioPlugin> TPluginFormatGeneric::CreatePlugin(TAudioPlugi
 }
 
 String TPluginFormatGeneric::GetPluginIDText(const TPluginFileInfo& file) const {
-  generic::Description plugin{file.PlugClass, {}, {}, file.GUID, static_cast<std::int32_t>(file.Magic)};
+  generic::Description plugin{file.Kind, {}, {}, file.GUID, static_cast<std::int32_t>(file.UniqueId)};
   CopyUtf8(plugin.Name, sizeof plugin.Name, file.Name);
   CopyUtf8(plugin.Path, sizeof plugin.Path, file.FileName);
   char text[generic::TextSize] = {};

@@ -53,7 +53,7 @@ void TInstalledPlugin::Clear(bool updateKey) {
 
 void TInstalledPlugin::AddFile(std::unique_ptr<TPluginFileInfo> file, bool updateKey) {
   TPluginFileInfo& added = *file;
-  files_[SlotKey(added.PlugClass, added.BitSize)] = std::move(file);
+  files_[SlotKey(added.Kind, added.BitSize)] = std::move(file);
   if (FileCount() == 1 && Name.empty()) Name = added.Name.empty() ? ExtractFileNameNoExt(added.FileName) : added.Name;
   added.SetFileName(String(added.FileName));
   UpdateBestKind();
@@ -90,12 +90,12 @@ String TInstalledPlugin::GetFileName(std::int32_t kind, std::uint8_t bitSize) co
 
 bool TInstalledPlugin::HasFile(std::int32_t kind, std::uint8_t bitSize) const {
   return std::ranges::any_of(
-      files_, [&](const auto& entry) { return entry.second->PlugClass == kind && entry.second->BitSize == bitSize; });
+      files_, [&](const auto& entry) { return entry.second->Kind == kind && entry.second->BitSize == bitSize; });
 }
 
 TPluginFileInfo& TInstalledPlugin::BestFile() const {
   for (const auto& [slot, file] : files_) {
-    if (file->PlugClass == BestKind) return *file;
+    if (file->Kind == BestKind) return *file;
   }
   return NoPluginFile();
 }
@@ -126,7 +126,7 @@ KnownState TInstalledPlugin::BitSizeState(std::uint8_t bitSize) const {
 KnownState TInstalledPlugin::TypeState(std::uint16_t type) const {
   const TPluginFileInfo& best = BestFile();
   if (!(best.ScanFlags & ScanFlag::Verified)) return KnownState::Unknown;
-  const bool isKind = type == PluginType::Effect ? IsEffectKind(best.PlugClass) : IsGeneratorKind(best.PlugClass);
+  const bool isKind = type == PluginType::Effect ? IsEffectKind(best.Kind) : IsGeneratorKind(best.Kind);
   const bool isType = best.PlugType == PluginType::Unknown ? isKind : best.PlugType == type;
   return isType ? KnownState::Yes : KnownState::No;
 }
@@ -149,7 +149,7 @@ void TInstalledPlugin::ForEachFile(const std::function<bool(int, TPluginFileInfo
 void TInstalledPlugin::UpdateBestKind() {
   BestKind = PluginKind::None;
   for (const auto& [slot, file] : files_) {
-    if (KindRank(file->PlugClass) > KindRank(BestKind)) BestKind = file->PlugClass;
+    if (KindRank(file->Kind) > KindRank(BestKind)) BestKind = file->Kind;
   }
 }
 
@@ -157,11 +157,11 @@ void TInstalledPlugin::UpdateKeyText() {
   KeyText.clear();
   for (const auto& [slot, file] : files_) {
     const String fields[] = {
-        IntToText(FamilyOf(file->PlugClass)),
+        IntToText(FamilyOf(file->Kind)),
         LowerCase(file->FileName),
         IntToText(file->BitSize),
         IntToText(file->Arch),
-        IntToText(static_cast<std::int32_t>(file->Magic)),
+        IntToText(static_cast<std::int32_t>(file->UniqueId)),
         IsEmptyGuid(file->GUID) ? String() : GuidToText(file->GUID),
         file->Name,
     };
@@ -175,7 +175,7 @@ KindDescription TInstalledPlugin::Describe(bool shortSeparator) const {
   unsigned bitSizes = 0;
   for (const auto& [slot, file] : files_) {
     if (file->ScanFlags & ScanFlag::Failed) continue;
-    if (std::ranges::find(kinds, file->PlugClass) == kinds.end()) kinds.push_back(file->PlugClass);
+    if (std::ranges::find(kinds, file->Kind) == kinds.end()) kinds.push_back(file->Kind);
     if (file->BitSize == PluginBits::Bits32) bitSizes |= DescribeBits::Bits32;
     if (file->BitSize == PluginBits::Bits64) bitSizes |= DescribeBits::Bits64;
   }

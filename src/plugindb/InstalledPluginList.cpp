@@ -18,7 +18,7 @@ constexpr unsigned SameInAllRespects = SameFile | MatchFlag::Identity | MatchFla
 /// Returns whether the format of `file` combines both files into one plug-in. They may have different bit sizes only if
 /// the options or the format permit it.
 bool FormatCombines(TPluginFileInfo& file, TPluginFileInfo& other, unsigned options) {
-  const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
+  const TPluginFormat* format = PluginFormats().FindFormatForKind(file.Kind);
   if (!format || !format->IsSamePlugin(file, other, options)) return false;
   return file.BitSize == other.BitSize || options & CombineOption::BitSizes ||
          format->Has(FormatFlag::CombinesBitSizes);
@@ -96,7 +96,7 @@ void TInstalledPluginList::AddPluginFile(TPluginFileInfo& file, unsigned options
     for (const auto& plugin : plugins_) {
       TPluginFileInfo& own = plugin->BestFile();
       if (!FormatCombines(file, own, options) && !FormatCombines(own, file, options)) continue;
-      const TPluginFileInfo* present = plugin->FindFile(file.PlugClass, file.BitSize);
+      const TPluginFileInfo* present = plugin->FindFile(file.Kind, file.BitSize);
       if (!present) return plugin->AddFile(std::make_unique<TPluginFileInfo>(file), true);
       known |= TPluginFileInfo::MatchFileInfos(file, *present, SameInAllRespects);
     }
@@ -104,7 +104,7 @@ void TInstalledPluginList::AddPluginFile(TPluginFileInfo& file, unsigned options
   }
   auto plugin = std::make_unique<TInstalledPlugin>();
   plugin->Name = file.Name;
-  if (const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass); format && file.Name.empty()) {
+  if (const TPluginFormat* format = PluginFormats().FindFormatForKind(file.Kind); format && file.Name.empty()) {
     plugin->Name = format->GetPluginNameFromFile(file.FileName);
   }
   plugin->AddFile(std::make_unique<TPluginFileInfo>(file), true);
@@ -112,7 +112,7 @@ void TInstalledPluginList::AddPluginFile(TPluginFileInfo& file, unsigned options
 }
 
 TInstalledPlugin* TInstalledPluginList::FindPluginWithFile(const TPluginFileInfo& file) const {
-  const bool byName = FamilyOf(file.PlugClass) == PluginKind::AudioUnitEffect;  // AudioUnits are not files
+  const bool byName = FamilyOf(file.Kind) == PluginKind::AudioUnitEffect;  // AudioUnits are not files
   const unsigned criteria = byName ? MatchFlag::Family | MatchFlag::Name : SameFile;
   for (const auto& plugin : plugins_) {
     for (const auto& [slot, own] : plugin->Files()) {

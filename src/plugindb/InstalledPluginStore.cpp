@@ -33,8 +33,8 @@ std::vector<std::byte> BuildWrapperState(const TInstalledPlugin& plugin) {
   // If there are several files, the wrapper searches for the one that fits the machine.
   TPluginRecord record = MakePluginRecord(plugin.BestKind, name, plugin.FileCount() == 1 ? file.FileName : String());
   record.ClassId = file.GetGUID();
-  if (file.Magic != 0) record.Flags = PluginRecordFlag::SubPlugin;
-  record.SubPluginId = static_cast<std::int32_t>(file.Magic);
+  if (file.UniqueId != 0) record.Flags = PluginRecordFlag::SubPlugin;
+  record.SubPluginId = static_cast<std::int32_t>(file.UniqueId);
 
   bool has32 = false, has64 = false;
   for (const auto& [slot, one] : plugin.Files()) {
@@ -177,9 +177,9 @@ void TInstalledPluginList::StoreVerifiedIDs() const {
   for (const auto& plugin : plugins_) {
     const String info = InstalledRelativePath(Folders.Database, WideChangeFileExt(plugin->StateFileName, u".NFO"));
     for (const auto& [slot, file] : plugin->Files()) {
-      const TPluginFormat* format = PluginFormats().FindFormatForKind(file->PlugClass);
+      const TPluginFormat* format = PluginFormats().FindFormatForKind(file->Kind);
       const String id = format ? format->GetPluginIDText(*file) : String();
-      const String key = VerifiedIDKey(id, file->PlugClass, file->BitSize);
+      const String key = VerifiedIDKey(id, file->Kind, file->BitSize);
       if (!id.empty() && written.insert(LowerCase(key)).second) ids.WriteString(key, info);
     }
   }

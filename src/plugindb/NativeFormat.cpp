@@ -48,7 +48,7 @@ bool TPluginFormatOV::CanScanFolder(StringView folder) const {
 }
 
 bool TPluginFormatOV::IsSamePlugin(TPluginFileInfo& a, TPluginFileInfo& b, unsigned) const {
-  return a.PlugClass == b.PlugClass && SameText(ExtractFilePath(a.FileName), ExtractFilePath(b.FileName));
+  return a.Kind == b.Kind && SameText(ExtractFilePath(a.FileName), ExtractFilePath(b.FileName));
 }
 
 void TPluginFormatOV::ListPlugins(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) {
@@ -59,7 +59,7 @@ void TPluginFormatOV::ListPlugins(StringView folder, std::int32_t kind, std::vec
     if (!FileExistsNotDir(file.FileName)) file.FileName = FindNativeLibrary(place, name);
     if (file.FileName.empty()) continue;
     file.Name = name;
-    file.PlugClass = kind;
+    file.Kind = kind;
     file.PlugType = IsEffectKind(kind) ? PluginType::Effect : PluginType::Generator;
     file.BitSize = PluginBits::Bits64;
     file.Arch = GetExecutableArchitecture(file.FileName);
@@ -90,7 +90,7 @@ String TPluginFormatOV::LocatePluginFile(std::span<const String> folders, const 
   for (const String& folder : folders) {
     const String path = FindNativeLibrary(folder + file.Name + u"/", file.Name);
     if (path.empty()) continue;
-    identity.Kind = file.PlugClass;
+    identity.Kind = file.Kind;
     identity.BitSize = PluginBits::Bits64;
     return path;
   }

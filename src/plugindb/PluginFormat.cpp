@@ -40,8 +40,8 @@ std::int64_t TPluginFormat::GetPluginFileSize(const TPluginFileInfo& file) const
 }
 
 bool TPluginFormat::IsSameFile(const TPluginFileInfo& a, const TPluginFileInfo& b) const {
-  return FamilyOf(a.PlugClass) == FamilyOf(b.PlugClass) && (b.FileName.empty() || a.FileName == b.FileName) &&
-         (a.Magic == 0 || b.Magic == 0 || a.Magic == b.Magic) &&
+  return FamilyOf(a.Kind) == FamilyOf(b.Kind) && (b.FileName.empty() || a.FileName == b.FileName) &&
+         (a.UniqueId == 0 || b.UniqueId == 0 || a.UniqueId == b.UniqueId) &&
          (IsEmptyGuid(a.GUID) || IsEmptyGuid(b.GUID) || a.GUID == b.GUID);
 }
 

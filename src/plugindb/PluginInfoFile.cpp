@@ -38,7 +38,7 @@ void ReadVersion1(const TNFOFile& info, TInstalledPlugin& plugin) {
 
   TPluginFileInfo common;
   common.Name = plugin.Name;
-  common.Magic = static_cast<std::uint32_t>(info.ReadInteger(u"ps_magic", 0));
+  common.UniqueId = static_cast<std::uint32_t>(info.ReadInteger(u"ps_magic", 0));
   common.GUID = info.ReadGUID(u"ps_guid");
   common.Vendor = info.ReadString(u"ps_vendorname");
   common.Category = info.ReadString(u"ps_category");
@@ -50,9 +50,9 @@ void ReadVersion1(const TNFOFile& info, TInstalledPlugin& plugin) {
     auto file = std::make_unique<TPluginFileInfo>(common);
     file->FileName = info.ReadString(variant.Key);
     if (file->FileName.empty()) continue;
-    file->PlugClass = KindFor(isEffect, variant.Family);
+    file->Kind = KindFor(isEffect, variant.Family);
     file->BitSize = variant.BitSize;
-    if (IsNativeKind(file->PlugClass) && flags & Has64BitTwin) {
+    if (IsNativeKind(file->Kind) && flags & Has64BitTwin) {
       auto twin = std::make_unique<TPluginFileInfo>(*file);
       twin->BitSize = PluginBits::Bits64;
       twin->FileName = WideChangeFileExt(file->FileName, {}) + u"_x64.dylib";
@@ -66,7 +66,7 @@ void ReadVersion2(const TNFOFile& info, StringView hostFolder, TInstalledPlugin&
   const int count = std::min(info.ReadInteger(u"ps_files", 0), MaxFiles);
   for (int i = 0; i < count; ++i) {
     auto file = std::make_unique<TPluginFileInfo>(ReadFileRecord(info, i, hostFolder));
-    if (file->PlugClass != PluginKind::None) plugin.AddFile(std::move(file), false);
+    if (file->Kind != PluginKind::None) plugin.AddFile(std::move(file), false);
   }
 }
 
@@ -94,12 +94,12 @@ TPluginFileInfo ReadFileRecord(const TNFOFile& info, int index, StringView hostF
   file.Name = info.ReadString(key(u"ps_file_name"));
   file.FileName = info.ReadString(key(u"ps_file_filename"));
   if (!hostFolder.empty()) file.FileName = ExpandPathMacro(file.FileName, hostFolder, HostPathMacro);
-  file.PlugClass = info.ReadInteger(key(u"ps_file_plugclass"), PluginKind::None);
+  file.Kind = info.ReadInteger(key(u"ps_file_plugclass"), PluginKind::None);
   const std::int32_t type = info.ReadInteger(key(u"ps_file_type"), 0);
   if (type == PluginType::Effect || type == PluginType::Generator) file.PlugType = static_cast<std::uint16_t>(type);
   file.BitSize = info.ReadBitSize(key(u"ps_file_bitsize"));
   file.Arch = info.ReadArch(key(u"ps_file_arch"));
-  file.Magic = static_cast<std::uint32_t>(info.ReadInteger(key(u"ps_file_magic"), 0));
+  file.UniqueId = static_cast<std::uint32_t>(info.ReadInteger(key(u"ps_file_magic"), 0));
   file.GUID = info.ReadGUID(key(u"ps_file_guid"));
   file.Date = info.ReadDate(key(u"ps_file_date"));
   file.Size = info.ReadInt64(key(u"ps_file_size"), 0);
@@ -113,11 +113,11 @@ void WriteFileRecord(TNFOFile& info, int index, const TPluginFileInfo& file, Str
   const auto key = [index](StringView name) { return TNFOFile::IndexedKey(name, index); };
   info.WriteString(key(u"ps_file_name"), file.Name);
   info.WriteString(key(u"ps_file_filename"), MakeMacroPath(file.FileName, hostFolder, HostPathMacro));
-  info.WriteInteger(key(u"ps_file_plugclass"), file.PlugClass, PluginKind::None);
+  info.WriteInteger(key(u"ps_file_plugclass"), file.Kind, PluginKind::None);
   info.WriteInteger(key(u"ps_file_type"), file.PlugType, 0);
   info.WriteBitSize(key(u"ps_file_bitsize"), file.BitSize);
   info.WriteArch(key(u"ps_file_arch"), file.Arch);
-  info.WriteInteger(key(u"ps_file_magic"), static_cast<std::int32_t>(file.Magic), 0);
+  info.WriteInteger(key(u"ps_file_magic"), static_cast<std::int32_t>(file.UniqueId), 0);
   if (!IsEmptyGuid(file.GUID)) info.WriteGUID(key(u"ps_file_guid"), file.GUID);
   info.WriteDate(key(u"ps_file_date"), file.Date);
   info.WriteInteger(key(u"ps_file_size"), file.Size, 0);

@@ -37,33 +37,34 @@ std::int32_t ToNumber(StringView text, std::int32_t fallback) {
 
 TPluginFileInfo ParsePluginInfo(StringView info) {
   TPluginFileInfo file;
-  file.PlugClass = PluginKind::None;
+  file.Kind = PluginKind::None;
   // Projects may come from systems where paths have backslashes.
   file.FileName = ParseFields(ReplaceAll(info, u"\\", u"/"), [&file](StringView key, StringView value) {
     if (SameText(key, u"name")) file.Name = value;
-    if (SameText(key, u"class")) file.PlugClass = ToNumber(value, PluginKind::None);
-    if (SameText(key, u"vstid")) file.Magic = static_cast<std::uint32_t>(TextToInt(value, 0));
+    if (SameText(key, u"class")) file.Kind = ToNumber(value, PluginKind::None);
+    if (SameText(key, u"vstid")) file.UniqueId = static_cast<std::uint32_t>(TextToInt(value, 0));
     if (SameText(key, u"guid")) TextToGuid(value, file.GUID);
   });
   return file;
 }
 
 TGuid MakeVst3ID(const TPluginFileInfo& file) {
-  const bool derive = IsEmptyGuid(file.GUID) && IsVst2Kind(file.PlugClass);
-  return derive ? MakeVST2ClassGUID(file.Name, file.Magic, false) : file.GUID;
+  const bool derive = IsEmptyGuid(file.GUID) && IsVst2Kind(file.Kind);
+  return derive ? MakeVST2ClassGUID(file.Name, file.UniqueId, false) : file.GUID;
 }
 
 std::int32_t Vst3KindOf(const TPluginFileInfo& file) {
-  return KindFor(IsEffectKind(file.PlugClass), PluginKind::Vst3Effect);
+  return KindFor(IsEffectKind(file.Kind), PluginKind::Vst3Effect);
 }
 bool MayBeVst3(const TPluginFormat& format, const TPluginFileInfo& file) {
-  return !IsVst3Kind(file.PlugClass) && format.AcceptsKind(PluginKind::Vst3Effect);
+  return !IsVst3Kind(file.Kind) && format.AcceptsKind(PluginKind::Vst3Effect);
 }
 
 /// Returns the path of an info file in "Plugin IDs/", or an empty string if the plug-in has no identifier.
-String PluginIDFileName(std::int32_t kind, std::uint8_t bitSize, std::uint32_t magic, const TGuid& guid) {
+String PluginIDFileName(std::int32_t kind, std::uint8_t bitSize, std::uint32_t uniqueId, const TGuid& guid) {
   const StringView suffix = bitSize == PluginBits::Bits64 ? u" [64bit].NFO" : u".NFO";
-  if (IsVst2Kind(kind) && magic != 0) return u"VST/" + IntToText(static_cast<std::int32_t>(magic)) + String(suffix);
+  if (IsVst2Kind(kind) && uniqueId != 0)
+    return u"VST/" + IntToText(static_cast<std::int32_t>(uniqueId)) + String(suffix);
   if (IsVst3Kind(kind) && !IsEmptyGuid(guid)) return u"VST3/" + GuidToText(guid) + String(suffix);
   return {};
 }
@@ -73,17 +74,17 @@ String PluginIDFileName(std::int32_t kind, std::uint8_t bitSize, std::uint32_t m
 bool DescribesOther(const TInstalledPlugin& plugin, const TPluginFileInfo& wanted) {
   bool hasWanted = false, hasOther = false;
   for (const auto& [slot, file] : plugin.Files()) {
-    const std::uint32_t magic = IsVst2Kind(file->PlugClass) ? file->Magic : GetVST2Magic(file->GUID);
-    hasWanted = hasWanted || magic == wanted.Magic;
+    const std::uint32_t magic = IsVst2Kind(file->Kind) ? file->UniqueId : GetVST2UniqueId(file->GUID);
+    hasWanted = hasWanted || magic == wanted.UniqueId;
     hasOther = hasOther || magic != 0;
   }
-  return IsVst2Kind(wanted.PlugClass) && wanted.Magic != 0 && hasOther && !hasWanted;
+  return IsVst2Kind(wanted.Kind) && wanted.UniqueId != 0 && hasOther && !hasWanted;
 }
 
 /// Returns the plug-in file of this kind that an info file lists, or nullptr if that file does not exist.
 const TPluginFileInfo* FindExisting(const TInstalledPlugin& plugin, std::int32_t kind, std::uint8_t bitSize) {
   const TPluginFileInfo* file = plugin.FindFile(kind, bitSize);
-  const TPluginFormat* format = file ? PluginFormats().FindFormatForKind(file->PlugClass) : nullptr;
+  const TPluginFormat* format = file ? PluginFormats().FindFormatForKind(file->Kind) : nullptr;
   return format && format->PluginFileExists(*file) ? file : nullptr;
 }
 
@@ -93,7 +94,7 @@ String ParsePluginID(StringView text, TPluginIdentity& identity) {
   identity = {};
   return ParseFields(text, [&identity](StringView key, StringView value) {
     if (SameText(key, u"class")) identity.Kind = ToNumber(value, PluginKind::None);
-    if (SameText(key, u"magic")) identity.Magic = static_cast<std::uint32_t>(TextToInt(value, 0));
+    if (SameText(key, u"magic")) identity.UniqueId = static_cast<std::uint32_t>(TextToInt(value, 0));
     if (SameText(key, u"guid")) TextToGuid(value, identity.GUID);
   });
 }
@@ -102,7 +103,7 @@ String FormatPluginID(StringView path, const TPluginIdentity& identity) {
   String text(path);
   if (identity.Kind == PluginKind::None) return text;
   text += u"|class=" + IntToText(identity.Kind);
-  if (identity.Magic != 0) text += u"|magic=" + IntToText(static_cast<std::int32_t>(identity.Magic));
+  if (identity.UniqueId != 0) text += u"|magic=" + IntToText(static_cast<std::int32_t>(identity.UniqueId));
   if (!IsEmptyGuid(identity.GUID)) text += u"|guid=" + GuidToText(identity.GUID);
   return text;
 }
@@ -112,7 +113,7 @@ bool IsInstalledPlugin(StringView name, std::int32_t kind, StringView file) {
   if (!format) return false;
   TPluginFileInfo plugin;
   plugin.Name = name;
-  plugin.PlugClass = kind;
+  plugin.Kind = kind;
   TPluginIdentity identity;
   for (const TPluginSearchFolder& folder : format->GetDefaultSearchPaths()) {
     const String places[] = {folder.Path};
@@ -137,17 +138,17 @@ String TPluginLocator::Locate(StringView info, std::uint8_t bitSize, std::int32_
   searchPaths_.Load();
   TPluginFileInfo file = ParsePluginInfo(info);
   if (file.Name.empty()) file.Name = ExtractFileNameNoExt(file.FileName);
-  if (file.PlugClass == PluginKind::None) file.PlugClass = kind;
-  if (file.PlugClass == PluginKind::None) file.PlugClass = KindFromExtension(file.FileName);
+  if (file.Kind == PluginKind::None) file.Kind = kind;
+  if (file.Kind == PluginKind::None) file.Kind = KindFromExtension(file.FileName);
   file.BitSize = bitSize;
 
-  const TPluginFormat* const format = PluginFormats().FindFormatForKind(file.PlugClass);
+  const TPluginFormat* const format = PluginFormats().FindFormatForKind(file.Kind);
   if (!format) return {};
   std::vector<String> folders;
   if (format->Has(FormatFlag::FileBased)) {
     // The folders of VST plug-ins contain both effects and instruments.
-    const bool isNative = IsNativeKind(file.PlugClass) && kind != PluginKind::None;
-    const bool effects = !isNative || IsEffectKind(file.PlugClass), generators = !isNative || !effects;
+    const bool isNative = IsNativeKind(file.Kind) && kind != PluginKind::None;
+    const bool effects = !isNative || IsEffectKind(file.Kind), generators = !isNative || !effects;
     folders = searchPaths_.GetFormatPaths(
         *format, (effects ? SearchFilter::Effects : 0u) | (generators ? SearchFilter::Generators : 0u));
   }
@@ -174,7 +175,7 @@ TPluginLocator::Located TPluginLocator::ByPath(const Wanted& wanted) {
   const TPluginFileInfo& file = wanted.File;
   const bool isThere = wanted.Format.Has(FormatFlag::FileBased) && wanted.Format.PluginFileExists(file) &&
                        !IsOtherPlugin(wanted, file.FileName);
-  return isThere ? Located{file.FileName, {file.PlugClass, file.Magic, file.GUID, file.BitSize}} : Located();
+  return isThere ? Located{file.FileName, {file.Kind, file.UniqueId, file.GUID, file.BitSize}} : Located();
 }
 
 /// Searches one folder at a time, because the first file with that name may be another plug-in.
@@ -192,7 +193,7 @@ TPluginLocator::Located TPluginLocator::ByFileName(const Wanted& wanted) {
 }
 
 TPluginLocator::Located TPluginLocator::ToLocated(const TPluginFileInfo* file) {
-  return file ? Located{file->FileName, {file->PlugClass, file->Magic, file->GUID, file->BitSize}} : Located();
+  return file ? Located{file->FileName, {file->Kind, file->UniqueId, file->GUID, file->BitSize}} : Located();
 }
 
 TPluginLocator::Located TPluginLocator::ByVerifiedID(const Wanted& wanted) {
@@ -204,13 +205,13 @@ TPluginLocator::Located TPluginLocator::ByIDFile(const Wanted& wanted) {
   const TPluginFileInfo& file = wanted.File;
   if (!wanted.Format.Has(FormatFlag::HasIdentifiers)) return {};
   const String folder = InstalledPath(folders_.Database, PluginIDsFolder);
-  String name = PluginIDFileName(file.PlugClass, file.BitSize, file.Magic, file.GUID);
+  String name = PluginIDFileName(file.Kind, file.BitSize, file.UniqueId, file.GUID);
   if (MayBeVst3(wanted.Format, file) && (name.empty() || !FileExistsNotDir(folder + name))) {
     name = PluginIDFileName(PluginKind::Vst3Effect, file.BitSize, 0, MakeVst3ID(file));
   }
   const auto plugin = ReadPluginInfoFile(folder + name, folders_, true);
   if (!plugin || DescribesOther(*plugin, file)) return {};
-  for (const std::int32_t kind : {Vst3KindOf(file), file.PlugClass}) {
+  for (const std::int32_t kind : {Vst3KindOf(file), file.Kind}) {
     const TPluginFileInfo* const found = FindExisting(*plugin, kind, file.BitSize);
     if (!found) continue;
     // In another format, the plug-in has another identifier.
@@ -227,7 +228,7 @@ TPluginLocator::Located TPluginLocator::ByVst3ID(const Wanted& wanted) {
   const TPluginFormat* const vst3 = PluginFormats().FindFormatForKind(Vst3KindOf(other));
   if (!vst3 || !MayBeVst3(wanted.Format, other)) return {};
   other.GUID = MakeVst3ID(other);
-  other.PlugClass = Vst3KindOf(other);
+  other.Kind = Vst3KindOf(other);
   return ToLocated(FindVerifiedID(*vst3, other).get());
 }
 
@@ -235,7 +236,7 @@ TPluginLocator::Located TPluginLocator::ByVst3ID(const Wanted& wanted) {
 TPluginLocator::Located TPluginLocator::ByInfoFile(const Wanted& wanted) {
   const String name = WideChangeFileExt(ExtractFileName(wanted.File.FileName), u".NFO");
   const auto plugin = ReadPluginInfoFile(FindFileInTree(name, InstalledPath(folders_.Database, {})), folders_, false);
-  const TPluginFileInfo* found = plugin ? plugin->FindFile(wanted.File.PlugClass, wanted.File.BitSize) : nullptr;
+  const TPluginFileInfo* found = plugin ? plugin->FindFile(wanted.File.Kind, wanted.File.BitSize) : nullptr;
   if (!found) return {};
   if (wanted.Format.PluginFileExists(*found)) {
     return IsOtherPlugin(wanted, found->FileName) ? Located() : Located{found->FileName, {}};
@@ -261,10 +262,10 @@ bool TPluginLocator::IsOtherPlugin(const Wanted& wanted, StringView path) {
   }
   bool isKnown = false;
   for (const TPluginFileInfo& file : known) {
-    if (!wanted.Format.IsOwnKind(file.PlugClass) || !SameText(file.FileName, path)) continue;
+    if (!wanted.Format.IsOwnKind(file.Kind) || !SameText(file.FileName, path)) continue;
     const String other = wanted.Format.GetPluginIDText(file);
     // In projects saved on Debian 13, the identifiers of LSP's plug-ins may lack the last letter.
-    const bool lacksLetter = IsVst2Kind(file.PlugClass) && wanted.File.Magic == (file.Magic & 0xFFFFFF00);
+    const bool lacksLetter = IsVst2Kind(file.Kind) && wanted.File.UniqueId == (file.UniqueId & 0xFFFFFF00);
     if (other.empty() || lacksLetter || SameText(other, id)) return false;
     isKnown = true;
   }
@@ -287,7 +288,7 @@ void TPluginLocator::LoadVerifiedIDs() {
     const auto file =
         LoadIDInfoFile(ResolveInstalledPath(folders_.Database, info), PluginKind::AudioUnitEffect, PluginBits::Bits64);
     if (!file || IsEmptyGuid(file->GUID)) continue;
-    lines.Put(i, VerifiedIDKey(audioUnits->GetPluginIDText(*file), file->PlugClass, file->BitSize) + u"=" + info);
+    lines.Put(i, VerifiedIDKey(audioUnits->GetPluginIDText(*file), file->Kind, file->BitSize) + u"=" + info);
   }
 }
 
@@ -295,10 +296,10 @@ std::unique_ptr<TPluginFileInfo> TPluginLocator::FindVerifiedID(const TPluginFor
                                                                 const TPluginFileInfo& file) const {
   const String id = format.GetPluginIDText(file);
   if (id.empty()) return nullptr;
-  String info = verifiedIDs_.ReadString(VerifiedIDKey(id, file.PlugClass, file.BitSize));
+  String info = verifiedIDs_.ReadString(VerifiedIDKey(id, file.Kind, file.BitSize));
   if (info.empty()) info = verifiedIDs_.ReadString(id);
   if (info.empty()) return nullptr;
-  auto found = LoadIDInfoFile(ResolveInstalledPath(folders_.Database, info), file.PlugClass, file.BitSize);
+  auto found = LoadIDInfoFile(ResolveInstalledPath(folders_.Database, info), file.Kind, file.BitSize);
   // The list may be older than the info files. The file that it names may now describe another plug-in.
   return found && SameText(format.GetPluginIDText(*found), id) ? std::move(found) : nullptr;
 }

@@ -31,7 +31,7 @@ class LinkedDuplicates {
   bool Contain(const TPluginFileInfo& file) {
     struct stat info {};
     if (::stat(DiskName(file.FileName).c_str(), &info) != 0) return false;
-    const std::tuple key(info.st_dev, info.st_ino, FamilyOf(file.PlugClass));
+    const std::tuple key(info.st_dev, info.st_ino, FamilyOf(file.Kind));
     return firstPaths_.try_emplace(key, file.FileName).first->second != file.FileName;
   }
 
@@ -169,7 +169,7 @@ void TPluginScanner::ScanInternal(unsigned options) {
 void TPluginScanner::EnsurePluginsStillExist() {
   Log(u"Ensure plugins still exist");
   Installed.RemoveFiles([this](TInstalledPlugin&, TPluginFileInfo& file) {
-    const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
+    const TPluginFormat* format = PluginFormats().FindFormatForKind(file.Kind);
     if (format && format->PluginFileExists(file)) return false;
     Log(u"file removed: " + file.FileName);
     return true;

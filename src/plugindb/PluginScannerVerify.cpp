@@ -30,7 +30,7 @@ bool IsKnownFile(const TPluginFormat* format, const TPluginFileInfo& file, const
 /// Returns whether `now` can replace `old` in the database. Both must be the same plug-in. If only one of them has
 /// failed, the plug-in gets a new entry, apart from its other files.
 bool CanReplace(const TPluginFileInfo& now, const TPluginFileInfo& old) {
-  return now.Magic == old.Magic && (now.Magic != 0 || now.GUID == old.GUID) &&
+  return now.UniqueId == old.UniqueId && (now.UniqueId != 0 || now.GUID == old.GUID) &&
          (now.ScanFlags & ScanFlag::Failed) == (old.ScanFlags & ScanFlag::Failed);
 }
 
@@ -83,7 +83,7 @@ std::vector<TPluginFileInfo> TPluginScanner::VerifyPlugins(const std::vector<TPl
       }
       continue;
     }
-    const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
+    const TPluginFormat* format = PluginFormats().FindFormatForKind(file.Kind);
     if (format && !format->Has(FormatFlag::NeedsLoading)) {
       file.ScanFlags |= ScanFlag::Verified;
     } else if (options & ScanOption::Verify && CanLoad(file)) {
@@ -103,7 +103,7 @@ std::vector<TPluginFileInfo> TPluginScanner::VerifyPlugins(const std::vector<TPl
     const bool isNew = toLoad[i].ScanFlags & ScanFlag::New;
     if (!loaded[i] && isNew) loaded[i] = {toLoad[i]};
     for (TPluginFileInfo& file : loaded[i].value_or(Plugins())) {
-      MarkNew(file, isNew || !IsKnownFile(PluginFormats().FindFormatForKind(file.PlugClass), file, known));
+      MarkNew(file, isNew || !IsKnownFile(PluginFormats().FindFormatForKind(file.Kind), file, known));
       added.push_back(std::move(file));
     }
   }
@@ -133,12 +133,12 @@ void TPluginScanner::UpdateKnownPlugins(const Plugins& files, std::vector<std::o
 /// Returns whether to load a plug-in of the database again, because its file has changed or the options require it.
 bool TPluginScanner::NeedsVerifying(const TInstalledPlugin& plugin, const TPluginFileInfo& found,
                                     unsigned options) const {
-  const TPluginFormat* format = PluginFormats().FindFormatForKind(found.PlugClass);
+  const TPluginFormat* format = PluginFormats().FindFormatForKind(found.Kind);
   if (!(options & ScanOption::Verify) || !format || !format->Has(FormatFlag::NeedsLoading)) return false;
   const std::uint8_t flags = plugin.BestScanFlags();
   if (!(flags & (ScanFlag::Verified | ScanFlag::Failed))) return true;
   if (flags & ScanFlag::Failed ? options & ScanOption::RetryFailures : options & ScanOption::Reload) return true;
-  const TPluginFileInfo* own = plugin.FindFile(found.PlugClass, found.BitSize);
+  const TPluginFileInfo* own = plugin.FindFile(found.Kind, found.BitSize);
   return own && (own->Date != format->GetPluginFileDate(found) || own->Size != format->GetPluginFileSize(found));
 }
 
@@ -150,7 +150,7 @@ std::vector<std::optional<std::vector<TPluginFileInfo>>> TPluginScanner::LoadPlu
   if (VerifyProgram.Exists()) loading.emplace(VerifyProgram, files);
   for (std::size_t i = 0; i < files.size() && Scanning; ++i) {
     const TPluginFileInfo& file = files[i];
-    ReportProgress(file.FileName, file.PlugClass, static_cast<std::int64_t>(i), std::ssize(files));
+    ReportProgress(file.FileName, file.Kind, static_cast<std::int64_t>(i), std::ssize(files));
     Log(u"Verify plugin - " + file.FileName);
     String problem;
     try {
@@ -177,7 +177,7 @@ void TPluginScanner::Complete(std::vector<TPluginFileInfo>& plugins) const {
   for (std::size_t i = 0; i < plugins.size(); ++i) {
     TPluginFileInfo& one = plugins[i];
     one.GetGUID();
-    if (const TPluginFormat* format = PluginFormats().FindFormatForKind(one.PlugClass)) {
+    if (const TPluginFormat* format = PluginFormats().FindFormatForKind(one.Kind)) {
       one.Date = format->GetPluginFileDate(one);
       one.Size = format->GetPluginFileSize(one);
     }

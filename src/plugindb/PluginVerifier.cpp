@@ -23,11 +23,11 @@ namespace {
 // plug-in's fault.
 constexpr StringView Started = u"started", FileCount = u"ps_files";
 
-void SetIdentity(TPluginFileInfo& file, StringView name, std::int32_t kind, std::uint32_t magic, const TGuid& guid) {
+void SetIdentity(TPluginFileInfo& file, StringView name, std::int32_t kind, std::uint32_t uniqueId, const TGuid& guid) {
   file.Name = Trim(name);
-  file.PlugClass = kind;
+  file.Kind = kind;
   file.PlugType = IsEffectKind(kind) ? PluginType::Effect : PluginType::Generator;
-  file.Magic = magic;
+  file.UniqueId = uniqueId;
   file.GUID = guid;
   file.ScanFlags |= ScanFlag::Verified;
 }
@@ -35,13 +35,13 @@ void SetIdentity(TPluginFileInfo& file, StringView name, std::int32_t kind, std:
 }  // namespace
 
 std::unique_ptr<TBaseAudioPlugin> LoadToVerify(const TPluginFileInfo& file) {
-  const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
+  const TPluginFormat* format = PluginFormats().FindFormatForKind(file.Kind);
   if (!format) return nullptr;
-  TPluginRecord record = MakePluginRecord(file.PlugClass, {}, file.FileName);
+  TPluginRecord record = MakePluginRecord(file.Kind, {}, file.FileName);
   // VST plug-ins are found by their file alone, because an update may change their identifiers.
-  if (!IsVst2Kind(file.PlugClass) && !IsVst3Kind(file.PlugClass)) {
+  if (!IsVst2Kind(file.Kind) && !IsVst3Kind(file.Kind)) {
     record.ClassId = file.GUID;
-    record.SubPluginId = static_cast<std::int32_t>(file.Magic);
+    record.SubPluginId = static_cast<std::int32_t>(file.UniqueId);
   }
   return format->CreatePlugin(nullptr, record, THostSettings());
 }
@@ -113,7 +113,7 @@ int TVerifyProgram::Main(StringView hostFolder, StringView exchangeFile) {
   request.Load();
   const TPluginFileInfo file = ReadFileRecord(request, 0, {});
   PluginFormats().SetBasePathForAll(hostFolder);
-  if (!PluginFormats().FindFormatForKind(file.PlugClass)) InitGenericFormats(hostFolder);
+  if (!PluginFormats().FindFormatForKind(file.Kind)) InitGenericFormats(hostFolder);
 
   answer.WriteInteger(Started, 1, 0);
   answer.Save();

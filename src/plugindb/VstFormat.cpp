@@ -68,7 +68,7 @@ void TPluginFormatVST::ListPlugins(StringView folder, std::int32_t kind, std::ve
     TPluginFileInfo file;
     file.SetFileName(path);
     file.Name = ExtractFileNameNoExt(path);
-    file.PlugClass = kind;
+    file.Kind = kind;
     file.BitSize = PluginBits::Bits64;
     file.Arch = architecture;
     file.Date = GetPluginFileDate(file);
@@ -94,7 +94,7 @@ String TPluginFormatVST::LocatePluginFile(std::span<const String> folders, const
     for (const String& candidate : names) {
       const String path = FindFileInTree(candidate, folder);
       if (path.empty() || !IsMacExecutable(FindBundleLibrary(path))) continue;
-      identity = {IsVst3Kind(Id) ? Id : file.PlugClass, file.Magic, {}, PluginBits::Bits64};
+      identity = {IsVst3Kind(Id) ? Id : file.Kind, file.UniqueId, {}, PluginBits::Bits64};
       return path;
     }
   }
@@ -116,8 +116,8 @@ std::vector<TPluginSearchFolder> TPluginFormatVST2::GetDefaultSearchPaths() cons
 }
 
 bool TPluginFormatVST2::IsSamePlugin(TPluginFileInfo& a, TPluginFileInfo& b, unsigned) const {
-  if (!IsVst2Kind(b.PlugClass) || a.FileKey != b.FileKey) return false;
-  return !AreVerified(a, b) || !IsVst2Kind(a.PlugClass) || a.Magic == b.Magic;
+  if (!IsVst2Kind(b.Kind) || a.FileKey != b.FileKey) return false;
+  return !AreVerified(a, b) || !IsVst2Kind(a.Kind) || a.UniqueId == b.UniqueId;
 }
 
 std::unique_ptr<TBaseAudioPlugin> TPluginFormatVST2::CreatePlugin(TAudioPluginHostIf* host, const TPluginRecord& record,
@@ -126,7 +126,7 @@ std::unique_ptr<TBaseAudioPlugin> TPluginFormatVST2::CreatePlugin(TAudioPluginHo
 }
 
 String TPluginFormatVST2::GetPluginIDText(const TPluginFileInfo& file) const {
-  return file.Magic == 0 ? String() : IntToText(static_cast<std::int32_t>(file.Magic));
+  return file.UniqueId == 0 ? String() : IntToText(static_cast<std::int32_t>(file.UniqueId));
 }
 
 TPluginFormatVST3::TPluginFormatVST3()
@@ -139,10 +139,10 @@ std::vector<TPluginSearchFolder> TPluginFormatVST3::GetDefaultSearchPaths() cons
 }
 
 bool TPluginFormatVST3::IsSamePlugin(TPluginFileInfo& a, TPluginFileInfo& b, unsigned options) const {
-  if (!AreVerified(a, b)) return IsVst3Kind(b.PlugClass) && a.FileKey == b.FileKey;
+  if (!AreVerified(a, b)) return IsVst3Kind(b.Kind) && a.FileKey == b.FileKey;
   const bool acrossFormats = options & CombineOption::Vst3WithVst2 ||
                              (options & CombineOption::Vst3WithVst2OfWaves && SameText(b.Vendor, u"waves"));
-  return (IsVst3Kind(b.PlugClass) || (acrossFormats && IsVst2Kind(b.PlugClass))) && !IsEmptyGuid(a.GetGUID()) &&
+  return (IsVst3Kind(b.Kind) || (acrossFormats && IsVst2Kind(b.Kind))) && !IsEmptyGuid(a.GetGUID()) &&
          a.GUID == b.GetGUID();
 }
 

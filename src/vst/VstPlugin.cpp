@@ -360,7 +360,7 @@ bool TVSTPlugin::QueryVst3ClassID(IdBytes& id) {
   const bool known = Dispatch(effVendorSpecific, FourCCToInt("stCa"), FourCCToInt("FUID"), buffer.data()) != 0;
   std::copy_n(buffer.begin(), id.size(), id.begin());
   // LSP's plug-ins 1.2.21 lose the last letter of their identifier, so several of them report the same class.
-  const std::uint32_t vst2Id = GetVST2Magic(SwapIdOrder(id));
+  const std::uint32_t vst2Id = GetVST2UniqueId(SwapIdOrder(id));
   if (!known || (vst2Id != 0 && vst2Id != static_cast<std::uint32_t>(uniqueId_))) id = {};
   return !IsEmptyGuid(id);
 }

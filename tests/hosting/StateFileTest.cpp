@@ -23,13 +23,13 @@ class StateFile : public testing::Test {
 
   /// Opens a file with the events that `write` adds.
   template <class Write>
-  StateFileResult Open(Write write, TOvpDataRecord& record) {
+  StateFileResult Open(Write write, TStateFileContents& record) {
     TMemoryStream file;
     WriteSinglePluginStateFile(file, 0, {});
     file.SetPosition(8);
     file.Put<std::uint16_t>(StateFileFormat);
     file.SetPosition(22);
-    TEventsHandler_Write events(file);
+    TEventWriter events(file);
     write(events, file);
     file.SetSize(file.Position());
     ReplaceFile(path_, file.Bytes());
@@ -61,7 +61,7 @@ TEST_F(StateFile, WritesOnePluginAndReadsItBack) {
 }
 
 TEST_F(StateFile, DetectsOtherFileFormats) {
-  TOvpDataRecord record;
+  TStateFileContents record;
   EXPECT_EQ(ReadStateFile(path_, 32, record), StateFileResult::Done);  // missing
   TMemoryStream file;
   WriteSinglePluginStateFile(file, 33, {u"A", u"A", 2, {}, false});
@@ -77,9 +77,9 @@ TEST_F(StateFile, DetectsOtherFileFormats) {
 }
 
 TEST_F(StateFile, ChecksSizesAgainstTheFile) {
-  TOvpDataRecord record;
+  TStateFileContents record;
   record.Parts = StateFilePart::Presets;
-  const auto cutState = [](TEventsHandler_Write& events, TStream& file) {
+  const auto cutState = [](TEventWriter& events, TStream& file) {
     events.WriteText(201, u"A");
     events.WriteData(212, std::vector<std::byte>(52));
     file.Put<std::uint8_t>(213);
@@ -90,12 +90,12 @@ TEST_F(StateFile, ChecksSizesAgainstTheFile) {
   ASSERT_EQ(record.Presets.size(), 1u);
   EXPECT_EQ(ToHex(record.Presets[0].State), "0100000001020304");  // a list of one value, as for VST2 plug-ins
 
-  const auto endless = [](TEventsHandler_Write&, TStream& file) {
+  const auto endless = [](TEventWriter&, TStream& file) {
     file.Put<std::uint8_t>(200);
     for (int i = 0; i < 12; ++i) file.Put<std::uint8_t>(0xFF);
   };
   EXPECT_THROW(Open(endless, record), EReadError);
-  const auto tooLong = [](TEventsHandler_Write&, TStream& file) { file.Put<std::uint32_t>(0x00017FC8); };
+  const auto tooLong = [](TEventWriter&, TStream& file) { file.Put<std::uint32_t>(0x00017FC8); };
   EXPECT_THROW(Open(tooLong, record), EReadError);
 }
 
@@ -119,8 +119,8 @@ TEST_F(StateFile, ReadsDamagedFilesSafely) {
 }
 
 TEST_F(StateFile, ReadsWideTextsFromTheVersionThatIntroducedThem) {
-  TOvpDataRecord record;
-  const auto texts = [](TEventsHandler_Write& events, TStream&) {
+  TStateFileContents record;
+  const auto texts = [](TEventWriter& events, TStream&) {
     events.WriteText(206, u"narrow");
     events.WriteText(199, u"11.5.4");
     events.WriteText(200, u"still narrow");
@@ -136,8 +136,8 @@ TEST_F(StateFile, ReadsWideTextsFromTheVersionThatIntroducedThem) {
 }
 
 TEST_F(StateFile, LimitsSampleSettings) {
-  TOvpDataRecord record;
-  const auto settings = [](TEventsHandler_Write& events, TStream& file) {
+  TStateFileContents record;
+  const auto settings = [](TEventWriter& events, TStream& file) {
     events.WriteText(199, u"11.5.5");
     std::vector<std::byte> stored(168);
     stored[80] = std::byte{1};   // normalized

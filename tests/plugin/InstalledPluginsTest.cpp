@@ -218,14 +218,14 @@ TEST_F(InstalledPluginsTest, LoadFromTheDatabase) {
                                    std::pair(u"/usr/lib/vst3/ZamTube.vst3", PluginKind::Vst3Effect)}) {
     TPluginFileInfo file;
     file.SetFileName(path);
-    file.PlugClass = kind;
+    file.Kind = kind;
     file.BitSize = PluginBits::Bits64;
     files.push_back(VerifyPlugin(file).at(0));
   }
   list.AddPluginFiles(files, 0);
   // If a plug-in has files of several kinds, the file to load is found by its identifier.
   auto other = std::make_unique<TPluginFileInfo>(files[2]);
-  other->PlugClass = PluginKind::Vst2Effect;
+  other->Kind = PluginKind::Vst2Effect;
   list.Plugins()[2]->AddFile(std::move(other), true);
   list.StoreAll();
   list.StoreVerifiedIDs();

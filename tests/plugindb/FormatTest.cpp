@@ -16,12 +16,12 @@ using testing::ElementsAre;
 
 namespace {
 
-TPluginFileInfo Plugin(std::int32_t kind, StringView path, std::uint32_t magic = 0, bool verified = false) {
+TPluginFileInfo Plugin(std::int32_t kind, StringView path, std::uint32_t uniqueId = 0, bool verified = false) {
   TPluginFileInfo file;
-  file.PlugClass = kind;
+  file.Kind = kind;
   file.SetFileName(path);
   file.Name = ExtractFileNameNoExt(path);
-  file.Magic = magic;
+  file.UniqueId = uniqueId;
   if (verified) file.ScanFlags = ScanFlag::Verified;
   return file;
 }
@@ -31,7 +31,7 @@ std::vector<std::string> Find(TPluginFormat& format, StringView folder, std::int
   format.ListPlugins(folder, kind, files);
   std::vector<std::string> names;
   for (const TPluginFileInfo& file : files) {
-    EXPECT_EQ(file.PlugClass, kind);
+    EXPECT_EQ(file.Kind, kind);
     EXPECT_EQ(file.BitSize, PluginBits::Bits64);
     EXPECT_TRUE(format.PluginFileExists(file));
     names.push_back(ToUtf8(file.Name));
@@ -191,10 +191,10 @@ TEST(PluginFormats, CanComeFromLibraries) {
   std::vector<TPluginFileInfo> files;
   format->ListPlugins({}, PluginKind::None, files);
   ASSERT_EQ(files.size(), 2u);
-  EXPECT_EQ(files[0].PlugClass, PluginKind::AudioUnitEffect);
+  EXPECT_EQ(files[0].Kind, PluginKind::AudioUnitEffect);
   EXPECT_EQ(files[0].BitSize, PluginBits::Unknown);
   EXPECT_EQ(files[0].Vendor, String(127, u'v'));
-  EXPECT_EQ(files[1].PlugClass, PluginKind::AudioUnitGenerator);
+  EXPECT_EQ(files[1].Kind, PluginKind::AudioUnitGenerator);
   EXPECT_EQ(files[1].BitSize, PluginBits::Bits64);
   EXPECT_EQ(format->GetPluginIDText(files[0]), u"Level 7");
   EXPECT_TRUE(

@@ -30,11 +30,11 @@ TEST_F(InfoFileTest, KeepsAllProperties) {
   auto file = std::make_unique<TPluginFileInfo>();
   file->Name = u"Delay = 2\nlines";
   file->FileName = places_.Host + u"Plugins/VST/Delay.so";
-  file->PlugClass = PluginKind::Vst2Generator;
+  file->Kind = PluginKind::Vst2Generator;
   file->PlugType = PluginType::Generator;
   file->BitSize = PluginBits::Bits64;
   file->Arch = 3;
-  file->Magic = 0xFFFFFFFF;
+  file->UniqueId = 0xFFFFFFFF;
   file->GUID = MakeVST2ClassGUID(u"Delay", 1, false);
   file->Date = 45000.25;
   file->Size = std::int64_t{5} << 32;
@@ -62,7 +62,7 @@ TEST_F(InfoFileTest, KeepsAllProperties) {
   const TPluginFileInfo &a = plugin.BestFile(), &b = read->BestFile();
   EXPECT_TRUE(TPluginFileInfo::MatchFileInfos(a, b, 31));
   EXPECT_EQ(b.Name, u"Delay = 2 lines");
-  EXPECT_EQ(b.PlugClass, a.PlugClass);
+  EXPECT_EQ(b.Kind, a.Kind);
   EXPECT_EQ(b.PlugType, a.PlugType);
   EXPECT_EQ(b.Date, a.Date);
   EXPECT_EQ(b.Size, a.Size);
@@ -99,7 +99,7 @@ TEST_F(InfoFileTest, ReadsTheFirstVersion) {
   EXPECT_EQ(plugin->GetFileName(PluginKind::NativeGenerator, PluginBits::Bits64), u"/p/Tone_x64.dylib");
   const TPluginFileInfo* vst3 = plugin->FindFile(PluginKind::Vst3Generator, PluginBits::Bits64);
   ASSERT_TRUE(vst3);
-  EXPECT_EQ(vst3->PlugClass, PluginKind::Vst3Generator);
+  EXPECT_EQ(vst3->Kind, PluginKind::Vst3Generator);
   EXPECT_EQ(vst3->ScanFlags, ScanFlag::Verified);
   EXPECT_EQ(vst3->Vendor, u"Me");
 }

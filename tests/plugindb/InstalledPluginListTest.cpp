@@ -20,14 +20,14 @@ using testing::UnorderedElementsAre;
 namespace {
 
 TPluginFileInfo Plugin(StringView name, StringView path, std::int32_t kind = PluginKind::Vst2Effect,
-                       std::uint8_t flags = ScanFlag::Verified, std::uint32_t magic = 0) {
+                       std::uint8_t flags = ScanFlag::Verified, std::uint32_t uniqueId = 0) {
   TPluginFileInfo file;
   file.SetFileName(path);
   file.Name = name;
-  file.PlugClass = kind;
+  file.Kind = kind;
   file.BitSize = PluginBits::Bits64;
   file.ScanFlags = flags;
-  file.Magic = magic;
+  file.UniqueId = uniqueId;
   return file;
 }
 
@@ -86,7 +86,7 @@ TEST_F(InstalledPluginListTest, CombinesTheFilesOfOnePlugin) {
   ASSERT_EQ(list_.Plugins().size(), 3u);
   EXPECT_EQ(list_.Plugins()[0]->FileCount(), 3);
   EXPECT_EQ(list_.Plugins()[0]->BestKind, PluginKind::Vst3Effect);
-  EXPECT_EQ(list_.Plugins()[1]->BestFile().Magic, 6u);
+  EXPECT_EQ(list_.Plugins()[1]->BestFile().UniqueId, 6u);
   EXPECT_EQ(list_.Plugins()[2]->Name, u"Lost");
   EXPECT_EQ(list_.FindPluginWithFile(other), list_.Plugins()[1].get());
 }

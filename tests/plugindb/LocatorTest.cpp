@@ -27,13 +27,13 @@ class LocatorTest : public testing::Test {
     const String home = folders_.File(u"");
     return ToUtf8(ReplaceAll(ReplaceAll(found, home, u"~/"), folders_.Host, u"Host/"));
   }
-  TPluginFileInfo Plugin(StringView path, std::int32_t kind, std::uint32_t magic) const {
+  TPluginFileInfo Plugin(StringView path, std::int32_t kind, std::uint32_t uniqueId) const {
     TPluginFileInfo file;
     file.SetFileName(folders_.File(path));
     file.Name = u"Delay";
-    file.PlugClass = kind;
+    file.Kind = kind;
     file.BitSize = PluginBits::Bits64;
-    file.Magic = magic;
+    file.UniqueId = uniqueId;
     file.ScanFlags = ScanFlag::Verified;
     return file;
   }
@@ -193,7 +193,7 @@ TEST(PluginID, ConvertsToAndFromText) {
   const TPluginIdentity full{7, 0xFFFFFFFF, MakeVST2ClassGUID(u"a", 1, false), PluginBits::Unknown};
   EXPECT_EQ(ParsePluginID(FormatPluginID({}, full), identity), u"");
   EXPECT_EQ(identity.Kind, 7);
-  EXPECT_EQ(identity.Magic, 0xFFFFFFFF);
+  EXPECT_EQ(identity.UniqueId, 0xFFFFFFFF);
   EXPECT_EQ(identity.GUID, full.GUID);
   for (const StringView path : {u"/a|b/c|d.so", u"/a|b=c/name|=.so"}) {
     EXPECT_EQ(ParsePluginID(FormatPluginID(path, full), identity), path);

@@ -9,7 +9,7 @@ namespace {
 std::unique_ptr<TPluginFileInfo> File(std::int32_t kind, std::uint8_t bitSize,
                                       StringView fileName = u"/p/Name_x64.so") {
   auto file = std::make_unique<TPluginFileInfo>();
-  file->PlugClass = kind;
+  file->Kind = kind;
   file->BitSize = bitSize;
   file->FileName = fileName;
   file->ScanFlags = ScanFlag::Verified;
@@ -93,7 +93,7 @@ TEST(InstalledPlugin, KeepsOneFileForEachFormatAndPrefersNative) {
 TEST(InstalledPlugin, MakesTheSameKeyForTheSameFiles) {
   TInstalledPlugin plugin;
   auto file = File(PluginKind::Vst2Effect, PluginBits::Bits64, u"/P/A.so");
-  file->Magic = 0xFFFFFFFF;
+  file->UniqueId = 0xFFFFFFFF;
   file->Name = u"A";
   plugin.AddFile(std::move(file), true);
   EXPECT_EQ(plugin.KeyText, u"|0|/p/a.so|3|0|-1||A");
