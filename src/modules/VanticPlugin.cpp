@@ -426,7 +426,7 @@ bool TVanticPlugin::LoadFile(StringView fileName, bool asData) {
 }
 
 void TVanticPlugin::Idle() {
-  paramNotices_.Drain([&](const TLFFIFOMsg& notice) {
+  paramNotices_.Drain([&](const TQueuedMessage& notice) {
     if (notice.Id != ParamNotice) return;
     AccessParam(static_cast<int>(notice.Param), 0, ParamAccess::Get | ParamAccess::UpdateEditor);
   });

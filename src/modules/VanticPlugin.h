@@ -296,7 +296,7 @@ class TVanticPlugin final : public TForeignPlugin {
 
   std::vector<ParamEntry> params_;
   mutable AudioMutex paramLock_;  // a leaf, held for a few instructions
-  TLFMsgHandler_MW paramNotices_;
+  TMessageQueue paramNotices_;
   Owned<TObject> paramMenu_;  // the last menu that was shown
   int menuParam_ = -1;
   bool menuOpen_ = false;

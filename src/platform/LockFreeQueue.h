@@ -13,22 +13,22 @@ namespace meshlo {
 /// Passes values from one writer thread to one reader thread without a lock. The nodes form a ring. The writer only
 /// allocates a node when the ring is full, which is rare.
 template <class T>
-class TLFFIFO {
+class TLockFreeQueue {
  public:
-  explicit TLFFIFO(int initialNodes, int maxNodes = INT_MAX) : maxNodes_(maxNodes) {
+  explicit TLockFreeQueue(int initialNodes, int maxNodes = INT_MAX) : maxNodes_(maxNodes) {
     Node* first = new Node;
     first->Next = first;
     readPos_ = first;
     writePos_ = first;
     for (int i = 1; i < initialNodes; ++i) Grow(first);
   }
-  ~TLFFIFO() {
+  ~TLockFreeQueue() {
     Node* const first = writePos_;
     for (Node* node = first->Next; node != first;) delete std::exchange(node, node->Next);
     delete first;
   }
-  TLFFIFO(const TLFFIFO&) = delete;
-  TLFFIFO& operator=(const TLFFIFO&) = delete;
+  TLockFreeQueue(const TLockFreeQueue&) = delete;
+  TLockFreeQueue& operator=(const TLockFreeQueue&) = delete;
 
   /// Adds a value. Returns false if the ring is full and has no room for another node. Writer thread only.
   bool Post(T value) {
@@ -94,36 +94,36 @@ class TLFFIFO {
 
 /// A TLFFIFO for several writer threads, which share a lock. The reader takes no lock.
 template <class T>
-class TLFFIFO_MW : public TLFFIFO<T> {
+class TMultiWriterQueue : public TLockFreeQueue<T> {
  public:
-  using TLFFIFO<T>::TLFFIFO;
+  using TLockFreeQueue<T>::TLockFreeQueue;
 
   bool Post(T value) {
     const std::scoped_lock lock(writers_);
-    return TLFFIFO<T>::Post(std::move(value));
+    return TLockFreeQueue<T>::Post(std::move(value));
   }
 
  protected:
   AudioMutex writers_;
 };
 
-struct TLFFIFOMsg {
+struct TQueuedMessage {
   std::int64_t Id = 0;
   std::int64_t Param = 0;
   std::int64_t Extra = 0;
 };
 
 /// A queue that contains each message only once.
-class TLFMsgHandler_MW : public TLFFIFO_MW<TLFFIFOMsg> {
+class TMessageQueue : public TMultiWriterQueue<TQueuedMessage> {
  public:
-  using TLFFIFO_MW::TLFFIFO_MW;
+  using TMultiWriterQueue::TMultiWriterQueue;
 
   /// Adds a message unless the queue already contains one with the same ID and parameter. Returns whether it was added.
   /// May be called on any thread.
   bool PostUnique(std::int64_t id, std::int64_t param) {
     const std::scoped_lock lock(writers_);
-    const auto same = [=](const TLFFIFOMsg& message) { return message.Id == id && message.Param == param; };
-    return !Pending(same) && TLFFIFO::Post({id, param, 0});
+    const auto same = [=](const TQueuedMessage& message) { return message.Id == id && message.Param == param; };
+    return !Pending(same) && TLockFreeQueue::Post({id, param, 0});
   }
 };
 

@@ -52,7 +52,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   ~TMeshloPlug() override;
 
   void UITick() override;
-  void HandleEditorMessage(const TLFFIFOMsg& message) override {
+  void HandleEditorMessage(const TQueuedMessage& message) override {
     Editor->HandlePosted(message.Id, message.Param, message.Extra);
   }
   /// Always -1: the host's parameters belong to the hosted modules, and no control of the graph's editor represents

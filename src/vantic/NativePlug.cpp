@@ -34,7 +34,7 @@ void TNativeVanticPlug::EndUITicks() { PlugHelper().EditorHidden(*this); }
 void TNativeVanticPlug::GuardedUITick() {
   if (inUITick_) return;  // a tick may open a dialog, during which the timer continues
   const During ticking(inUITick_, true);
-  EditorMessages.Drain([this](const TLFFIFOMsg& message) { HandleEditorMessage(message); });
+  EditorMessages.Drain([this](const TQueuedMessage& message) { HandleEditorMessage(message); });
   UITick();
 }
 

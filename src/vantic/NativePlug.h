@@ -23,7 +23,7 @@ class TNativeVanticPlug : public TVanticPlug {
   TRegisteredSideIOList SideInputs{*this, SideIOKind::Inputs};
   TRegisteredSideIOList SideOutputs{*this, SideIOKind::Outputs};
   /// Messages that any thread may post for the editor. The next UI tick passes them to HandleEditorMessage.
-  TLFMsgHandler_MW EditorMessages{4};
+  TMessageQueue EditorMessages{4};
   /// UITick continues while the editor is hidden.
   bool KeepsTicking = false;
 
@@ -56,7 +56,7 @@ class TNativeVanticPlug : public TVanticPlug {
   /// Does the periodic work of the editor while it is shown, between StartUITicks and EndUITicks.
   virtual void UITick() {}
   void GuardedUITick();
-  virtual void HandleEditorMessage(const TLFFIFOMsg&) {}
+  virtual void HandleEditorMessage(const TQueuedMessage&) {}
 
   /// Returns the parameter that a selector in the editor controls, or -1 for none. By default, that is the control's
   /// tag.

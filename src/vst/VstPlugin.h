@@ -225,9 +225,9 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   bool replaces_ = false;  // overwrites the output buffers instead of adding to them
   int inputChannels_ = 0;
   int outputChannels_ = 0;
-  std::atomic<bool> transportChanged_{false};  // a transport change has not been reported yet
-  std::array<ThreadTime, 64> times_{};         // any further threads share the last entry
-  TLFFIFO_MW<Automated> automated_{64, 64};    // parameters to read again; any that do not fit are dropped
+  std::atomic<bool> transportChanged_{false};       // a transport change has not been reported yet
+  std::array<ThreadTime, 64> times_{};              // any further threads share the last entry
+  TMultiWriterQueue<Automated> automated_{64, 64};  // parameters to read again; any that do not fit are dropped
   std::atomic<std::uint32_t> blocks_{0};
 
   bool cyclePositions_ = true;  // the plug-in receives the loop positions

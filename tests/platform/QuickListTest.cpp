@@ -60,7 +60,7 @@ TEST(BufList, ReusesRecordsWithTheirContents) {
 }
 
 TEST(LockFreeQueue, GrowsUpToItsLimit) {
-  TLFFIFO<int> queue(4, 4);
+  TLockFreeQueue<int> queue(4, 4);
   for (int i = 0; i < 3; ++i) EXPECT_TRUE(queue.Post(i));
   EXPECT_EQ(queue.NodeCount(), 3);
   EXPECT_TRUE(queue.Post(3));
@@ -73,13 +73,13 @@ TEST(LockFreeQueue, GrowsUpToItsLimit) {
 }
 
 TEST(LockFreeQueue, RejectsDuplicateMessages) {
-  TLFMsgHandler_MW queue(4);
+  TMessageQueue queue(4);
   EXPECT_TRUE(queue.PostUnique(7, 1));
   EXPECT_FALSE(queue.PostUnique(7, 1));
   EXPECT_TRUE(queue.PostUnique(7, 2));
   // A message that the reader has taken is no longer in the queue, even while it is being handled.
   int handled = 0;
-  queue.Drain([&](const TLFFIFOMsg& message) {
+  queue.Drain([&](const TQueuedMessage& message) {
     ++handled;
     EXPECT_TRUE(queue.PostUnique(message.Id, message.Param));
   });
@@ -89,7 +89,7 @@ TEST(LockFreeQueue, RejectsDuplicateMessages) {
 
 TEST(LockFreeQueue, KeepsAllMessagesOfTwoWritersInOrder) {
   constexpr int count = 200'000;
-  TLFFIFO_MW<std::pair<int, int>> queue(4, 64);
+  TMultiWriterQueue<std::pair<int, int>> queue(4, 64);
   std::vector<std::thread> writers;
   for (int id : {0, 1}) {
     writers.emplace_back([&queue, id] {

@@ -38,7 +38,7 @@ class Instance final : public TNativeVanticPlug {
   ~Instance() override { Form->Free(); }
 
   void HideEditor() { HandleMessage(PlugMessage::ShowEditor, 0, 0); }
-  void HandleEditorMessage(const TLFFIFOMsg& message) override { Messages.push_back(message.Param); }
+  void HandleEditorMessage(const TQueuedMessage& message) override { Messages.push_back(message.Param); }
   void UITick() override {
     ++Ticks;
     if (Fails) throw std::runtime_error("Tick");
