@@ -24,12 +24,12 @@ TSave_ChannelSampleParams WithinLimits(TSave_ChannelSampleParams params) {
   params.StretchTime = limit(params.StretchTime, 0, 1 << 20);  // 45 minutes at 120 beats per minute
   params.TimeMul = limit(params.TimeMul, -20000, 20000);
   params.ReverbType = limit(params.ReverbType, 0, 1);
-  params.Value = limit(params.Value, 0, 256);
+  params.Tone = limit(params.Tone, 0, 256);
   params.TimeWarp = limit(params.TimeWarp, 0, 512);
-  params.Cut = limit(params.Cut, 0, 1024);
+  params.Cutoff = limit(params.Cutoff, 0, 1024);
   params.Resonance = limit(params.Resonance, 0, 1024);
   params.StereoDelay = limit(params.StereoDelay, 0, 4096);
-  params.SineVolume = limit(params.SineVolume, 0, 256);
+  params.RingAmount = limit(params.RingAmount, 0, 256);
   return params;
 }
 
@@ -51,7 +51,7 @@ bool TChannelSample::RemoveSample() {
   return Apply();
 }
 
-bool TChannelSample::LoadFromRecord(const TSave_ChannelSampleParams& params) {
+bool TChannelSample::SetSettings(const TSave_ChannelSampleParams& params) {
   params_ = params;
   std::ranges::fill(params_.Reserved, std::uint8_t{0});
   return Apply();
@@ -103,7 +103,7 @@ TWAVSample TChannelSample::Process() const {
     ApplySampleEffects(sample, params);
     if (params.SmoothLoop > 0) CrossfadeLoop(sample, params.SmoothLoop, isAllLoop);
     if (params.Flags & SampleFlag::SwapChannels) sample.SwapChannels(0, sample.Length() - 1);
-    if (params.ReverbValue > 0) ApplyReverb(sample, params.ReverbType, params.ReverbValue);
+    if (params.ReverbTime > 0) ApplyReverb(sample, params.ReverbType, params.ReverbTime);
   }
   MakeWaveTable(sample);
   return sample;

@@ -30,9 +30,9 @@ class TChannelSample : public TProjectTime {
   /// which the sample is played.
   void AssignOutput(TWAVSample& processed) { std::swap(output_, processed); }
 
-  const TSave_ChannelSampleParams& SaveToRecord() const { return params_; }
+  const TSave_ChannelSampleParams& Settings() const { return params_; }
   /// This and all changes below return false if there is not enough memory. The old result then stays.
-  bool LoadFromRecord(const TSave_ChannelSampleParams& params);
+  bool SetSettings(const TSave_ChannelSampleParams& params);
   bool SetStretchTime(std::int32_t value);
   bool StretchActive() const;
   /// Returns the stretch time that keeps the sample's length in beats, at its own tempo or at the project's.

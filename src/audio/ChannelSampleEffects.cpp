@@ -95,8 +95,8 @@ void Shape(TWAVSample& sample, int channel, Gain gain) {
 void ApplySampleEffects(TWAVSample& sample, const TSave_ChannelSampleParams& params) {
   const std::int64_t last = sample.Length() - 1;
   if (params.TimeWarp != 256) WarpTime(sample, (params.TimeWarp - 256) / 256.0);
-  if (params.SineVolume > 0) RingModulate(sample, (params.Sine + 8) / 5760.0, params.SineVolume / 256.0);
-  if (params.Cut < 1024 || params.Resonance > 0) FilterTone(sample, params.Cut, params.Resonance);
+  if (params.RingAmount > 0) RingModulate(sample, (params.RingFrequency + 8) / 5760.0, params.RingAmount / 256.0);
+  if (params.Cutoff < 1024 || params.Resonance > 0) FilterTone(sample, params.Cutoff, params.Resonance);
 
   if (params.Attack > 0 || params.Decay > 0 || params.Preamp > 0) {
     const double attack = params.Attack / 256.0, decay = params.Decay / 256.0, boost = 1 + params.Preamp / 16.0;
@@ -110,9 +110,9 @@ void ApplySampleEffects(TWAVSample& sample, const TSave_ChannelSampleParams& par
     for (int channel = 0; channel < sample.Channels(); ++channel)
       ChangeChannel(sample, channel, [](double value, std::int64_t) { return std::clamp(value, -1.0, 1.0); });
   }
-  if (params.Value != 128) Tilt(sample, ((params.Value * 192 >> 8) - 96) / 128.0);
+  if (params.Tone != 128) Tilt(sample, ((params.Tone * 192 >> 8) - 96) / 128.0);
 
-  if (params.Flags & SampleFlag::Fade) {
+  if (params.Flags & SampleFlag::FadeLeftToRight) {
     sample.ChangeFormat(2, sfFloat);
     Shape(sample, 0, [](double time) { return std::cos(time * Pi / 2); });
     Shape(sample, 1, [](double time) { return std::sin(time * Pi / 2); });

@@ -60,13 +60,13 @@ void TWrapperSmpSheetFrame::Change(const TSave_ChannelSampleParams& params, bool
   BeforeSampleChange(continuous);
   pending_ = params;
   // A drag that returns to its start leaves nothing to process.
-  isPending_ = !continuous || std::memcmp(&params, &Channel()->SaveToRecord(), sizeof params) != 0;
+  isPending_ = !continuous || std::memcmp(&params, &Channel()->Settings(), sizeof params) != 0;
   if (!continuous || Channel()->ProcessingSeconds() < quick) ApplyPending();
 }
 
 void TWrapperSmpSheetFrame::ApplyPending() {
   if (!std::exchange(isPending_, false)) return;
-  Channel()->LoadFromRecord(pending_);
+  Channel()->SetSettings(pending_);
   WAVScope->Invalidate();
 }
 
@@ -74,7 +74,7 @@ void TWrapperSmpSheetFrame::WheelChanged(TObject* sender) {
   auto* const wheel = static_cast<TVectorWheel*>(sender);
   const TChannelSample* const sample = Channel();
   if (!sample) return;
-  TSave_ChannelSampleParams params = isPending_ ? pending_ : sample->SaveToRecord();
+  TSave_ChannelSampleParams params = isPending_ ? pending_ : sample->Settings();
   const auto bound = std::ranges::find(wheels_, wheel, &TBound<TVectorWheel>::What);
   if (bound != wheels_.end()) {
     bound->Field.Write(params, static_cast<std::uint32_t>(wheel->Value()));
@@ -98,7 +98,7 @@ void TWrapperSmpSheetFrame::BoxClicked(TObject* sender) {
   const TChannelSample* const sample = Channel();
   const auto bound = std::ranges::find(boxes_, sender, &TBound<TVectorCheckBox>::What);
   if (!sample || bound == boxes_.end()) return;
-  TSave_ChannelSampleParams params = sample->SaveToRecord();
+  TSave_ChannelSampleParams params = sample->Settings();
   bound->Field.Write(params, bound->What->Checked());
   Change(params, false);
 }
@@ -106,7 +106,7 @@ void TWrapperSmpSheetFrame::BoxClicked(TObject* sender) {
 void TWrapperSmpSheetFrame::ReverbTypeChanged(TObject*) {
   const TChannelSample* const sample = Channel();
   if (!sample) return;
-  TSave_ChannelSampleParams params = sample->SaveToRecord();
+  TSave_ChannelSampleParams params = sample->Settings();
   params.ReverbType = static_cast<std::uint16_t>(RevTypeSelect->Value());
   Change(params, false);
 }
@@ -121,7 +121,7 @@ static int LineOfMode(int mode) { return mode <= 0 ? -mode : mode + 2; }
 void TWrapperSmpSheetFrame::StretchingChanged(TObject* sender) {
   TChannelSample* const sample = Channel();
   if (!sample) return;
-  TSave_ChannelSampleParams params = sample->SaveToRecord();
+  TSave_ChannelSampleParams params = sample->Settings();
   params.PitchShift = PitchShiftWheel->Value();
   params.SetTimeMul(StretchMulWheel->Value());
   params.StretchMode = ModeOfLine(StretchModeSelect->Value());
@@ -143,7 +143,7 @@ void TWrapperSmpSheetFrame::StretchTimeChosen(TObject* sender) {
   const int time = choice == OwnTempo || choice == ProjectTempo ? sample->StretchTimeAt(choice == ProjectTempo)
                    : choice >= BarsFrom                         ? ofTicks((choice - BarsFrom) * sample->TicksPerBar)
                                                                 : ofTicks(choice * sample->PPQ);
-  TSave_ChannelSampleParams params = sample->SaveToRecord();
+  TSave_ChannelSampleParams params = sample->Settings();
   params.StretchTime = time;  // may exceed the range of the wheel
   Change(params, false);
   UpdateFromSample();
@@ -154,7 +154,7 @@ void TWrapperSmpSheetFrame::StretchTimeChosen(TObject* sender) {
 void TWrapperSmpSheetFrame::UpdateFromSample() {
   const TChannelSample* const sample = Channel();
   if (!sample) return;
-  const TSave_ChannelSampleParams& params = sample->SaveToRecord();
+  const TSave_ChannelSampleParams& params = sample->Settings();
   PitchShiftWheel->SetValue(params.PitchShift);
   StretchMulWheel->SetValue(params.TimeMul);
   StretchTimeWheel->SetValue(params.StretchTime);
@@ -172,7 +172,7 @@ void TWrapperSmpSheetFrame::UpdateFromSample() {
 /// Shows the mode that "Auto" stands for with the part of the sample that is used.
 void TWrapperSmpSheetFrame::UpdateAutoStretchLabel() {
   TChannelSample& sample = *Channel();
-  AutoStretchModeLabel->SetVisible(sample.SaveToRecord().StretchMode == smAuto);
+  AutoStretchModeLabel->SetVisible(sample.Settings().StretchMode == smAuto);
   const int line = StretchModeSelect->ValueToIndex(LineOfMode(EffectiveStretchMode(sample.Output(), smAuto)));
   if (line < StretchModeSelect->Items.Count()) AutoStretchModeLabel->SetCaption(StretchModeSelect->Items[line]);
 }
@@ -210,7 +210,7 @@ String TWrapperSmpSheetFrame::ValueText(const TVectorWheel& wheel) const {
 /// Returns the time as bars, steps and ticks, followed by the tempo that the sample would have.
 String TWrapperSmpSheetFrame::StretchTimeText(int value) const {
   const TChannelSample& sample = *Channel();
-  const TSave_ChannelSampleParams& params = sample.SaveToRecord();
+  const TSave_ChannelSampleParams& params = sample.Settings();
   // The time may exceed the range of the wheel.
   if (value == StretchTimeWheel->Max()) value = std::max(value, int{params.StretchTime});
   const auto padded = [](int number, int below) {

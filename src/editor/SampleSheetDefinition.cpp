@@ -294,7 +294,7 @@ void TWrapperSmpSheetFrame::AddEffects(FormReader& f) {
             SWITCH(Flags, SampleFlag::Reverse));
     BindBox(f, u"FlipYBox", {131, 25, 259, 48}, u"Reverse polarity", u"|Flip vertically", SWITCH(FlipY, AllBits));
     BindBox(f, u"FadeBox", {131, 47, 259, 70}, u"Fade stereo", u"|Fade from left channel to right channel",
-            SWITCH(Flags, SampleFlag::Fade));
+            SWITCH(Flags, SampleFlag::FadeLeftToRight));
     BindBox(f, u"ReverseStereoBox", {131, 69, 259, 92}, u"Swap stereo", u"|Swap left & right channels",
             SWITCH(Flags, SampleFlag::SwapChannels));
 
@@ -356,12 +356,12 @@ void TWrapperSmpSheetFrame::AddLegacyEffects(FormReader& f) {
     wheel(u"FXPreampWheel", 7, 5, u"|Boosts the gain", 0, 256, 0, FIELD(Preamp));
     BindBox(f, u"PreampClipBox", {5, 54, 50, 71}, u"CLIP", u"|Add clipping at 0dB", SWITCH(Flags, SampleFlag::Clip));
     UseTinyFont(*boxes_.back().What);
-    TVectorWheel* const tone = wheel(u"FXWheel", 49, 5, u"|Shifts the frequency balance", 0, 256, 128, FIELD(Value));
-    wheel(u"FXSineVolWheel", 97, 5, u"|Ring modulation mix", 0, 256, 0, FIELD(SineVolume));
-    wheel(u"FXSineWheel", 137, 5, u"|Ring modulation frequency", 0, 256, 128, FIELD(Sine));
-    wheel(u"FXCutWheel", 188, 5, u"|Filter cutoff", 16, 1024, 1024, FIELD(Cut))->MoveSpeed = 128;
+    TVectorWheel* const tone = wheel(u"FXWheel", 49, 5, u"|Shifts the frequency balance", 0, 256, 128, FIELD(Tone));
+    wheel(u"FXSineVolWheel", 97, 5, u"|Ring modulation mix", 0, 256, 0, FIELD(RingAmount));
+    wheel(u"FXSineWheel", 137, 5, u"|Ring modulation frequency", 0, 256, 128, FIELD(RingFrequency));
+    wheel(u"FXCutWheel", 188, 5, u"|Filter cutoff", 16, 1024, 1024, FIELD(Cutoff))->MoveSpeed = 128;
     wheel(u"FXResWheel", 227, 5, u"|Filter resonance", 0, 640, 0, FIELD(Resonance))->MoveSpeed = 80;
-    wheel(u"FXReverbWheel", 49, 82, u"|Reverb amount", 0, 256, 0, FIELD(ReverbValue));
+    wheel(u"FXReverbWheel", 49, 82, u"|Reverb amount", 0, 256, 0, FIELD(ReverbTime));
     TVectorWheel* const delay = wheel(u"FXStDelWheel", 97, 82, u"|Stereo delay", 0, 4096, 2048, FIELD(StereoDelay));
     delay->MoveSpeed = 256;
     TVectorWheel* const pogo = wheel(u"FX3Wheel", 227, 82, u"|Pogo effect", 0, 512, 256, FIELD(TimeWarp));

@@ -202,13 +202,13 @@ bool Parser::HandleSampleParam() {
   constexpr std::uint16_t minimumCut = 16, maximumCut = 1024, maximumResonance = 640;
   switch (events_.Id) {
     case SampleValue:
-      params.Value = word;
+      params.Tone = word;
       return true;
     case SampleFlags:
       params.Flags = word;
       return true;
     case SampleCut:
-      params.Cut = std::clamp(word, minimumCut, maximumCut);
+      params.Cutoff = std::clamp(word, minimumCut, maximumCut);
       return true;
     case SamplePreamp:
       params.Preamp = word;
@@ -229,11 +229,11 @@ bool Parser::HandleSampleParam() {
       params.TimeWarp = word;
       return true;
     case SampleSine:
-      params.SineVolume = word;
-      params.Sine = highWord;
+      params.RingAmount = word;
+      params.RingFrequency = highWord;
       return true;
     case SampleReverb:
-      params.ReverbValue = word;
+      params.ReverbTime = word;
       params.ReverbType = highWord;
       return true;
     default:

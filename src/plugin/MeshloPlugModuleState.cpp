@@ -107,7 +107,7 @@ TSavedModule TMeshloPlug::SavePlugin(TModularPlugin& module) {
 
   if (const TChannelSample& sample = module.ChannelSample; !sample.GetFileName().empty()) {
     saved.SampleFile = RequestText(HostRequest::StoredFileName, 0, HostText(sample.GetFileName()));
-    saved.SampleSettings = sample.SaveToRecord();
+    saved.SampleSettings = sample.Settings();
   }
   return saved;
 }
@@ -156,7 +156,7 @@ TModularPlugin* TMeshloPlug::LoadModule(const TSavedModule& saved) {
   ApplySettings(saved, *module);
   module->FormCallback().SetEditorPosition(saved.EditorPosition.first, saved.EditorPosition.second);
   // Load the settings first, so that the sample is processed only once.
-  if (saved.SampleSettings) module->ChannelSample.LoadFromRecord(*saved.SampleSettings);
+  if (saved.SampleSettings) module->ChannelSample.SetSettings(*saved.SampleSettings);
   if (!saved.SampleFile.empty()) {
     module->LoadChosenSample(RequestText(HostRequest::AbsoluteFileName, 0, HostText(saved.SampleFile)));
   }

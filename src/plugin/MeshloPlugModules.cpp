@@ -342,7 +342,7 @@ bool TMeshloPlug::AddModuleFromFile(const TPluginLoadParams& params) {
   TModularPlugin* const module = AddModuleFromRecord(plugin, std::move(placement));
   if (!module) return false;
   if (samplerFile) module->LoadFile(params.FileName, false);
-  module->ChannelSample.LoadFromRecord(preset.SampleParams);
+  module->ChannelSample.SetSettings(preset.SampleParams);
   if (!preset.SampleFileName.empty()) module->LoadChosenSample(preset.SampleFileName);
   return true;
 }

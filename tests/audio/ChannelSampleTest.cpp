@@ -36,7 +36,7 @@ class ChannelSample : public testing::Test {
   std::vector<float> Process(const TWAVSample& file, const TSave_ChannelSampleParams& params = {}) {
     const String path = Folder.File(u"sample.wav");
     SaveWAVToFile(file, path, 0, file.Length() - 1);
-    EXPECT_TRUE(Sample.LoadFromRecord(params));
+    EXPECT_TRUE(Sample.SetSettings(params));
     EXPECT_TRUE(Sample.LoadSample(path));
     return ValuesOf(Sample.Output());
   }
@@ -88,7 +88,7 @@ TEST_F(ChannelSample, KeepsTheSampleIfTheNextOneCannotBeLoaded) {
   EXPECT_TRUE(Sample.IsEmpty());
   Process(Ramp(100));
   EXPECT_FALSE(Sample.LoadSample(u"/missing/two.wav"));
-  EXPECT_TRUE(Sample.LoadFromRecord({}));
+  EXPECT_TRUE(Sample.SetSettings({}));
   EXPECT_EQ(Sample.GetFileName(), Folder.File(u"sample.wav"));
   EXPECT_FALSE(Sample.IsEmpty());
 }
@@ -111,9 +111,9 @@ TEST_F(ChannelSample, AppliesEffects) {
       {"boosted and clipped", {.Preamp = 32, .Flags = SampleFlag::Clip}, TableFrames / 4, 1},
       {"faded in", {.Attack = 256}, TableFrames / 4, 0.5 / 4},
       {"faded out", {.Decay = 256}, TableFrames / 4, 0.5 * 3 / 4},
-      {"filter closed", {.Cut = 0}, TableFrames / 4, 0},
-      {"more bass", {.Value = 256}, TableFrames / 4, 0.5 * 4},
-      {"more treble", {.Value = 0}, TableFrames / 4, 0.5 / 1.75},
+      {"filter closed", {.Cutoff = 0}, TableFrames / 4, 0},
+      {"more bass", {.Tone = 256}, TableFrames / 4, 0.5 * 4},
+      {"more treble", {.Tone = 0}, TableFrames / 4, 0.5 / 1.75},
       {"warped", {.TimeWarp = 512}, TableFrames / 3, -0.5 * std::sin(2 * M_PI * (1 - std::sin(M_PI / 6)))},
       {"first half only", {.Length = 0.5}, TableFrames / 2, 0.5},
       {"second half only", {.Start = 0.5}, TableFrames / 2, -0.5},
@@ -121,7 +121,7 @@ TEST_F(ChannelSample, AppliesEffects) {
   for (const auto& [name, params, frame, value] : cases) {
     EXPECT_NEAR(Process(sine, params)[static_cast<std::size_t>(frame)], value, 0.01) << name;
   }
-  EXPECT_GT(Largest(Process(sine, {.SineVolume = 256})), 0.4f);
+  EXPECT_GT(Largest(Process(sine, {.RingAmount = 256})), 0.4f);
 }
 
 TEST_F(ChannelSample, AcceptsAnySettings) {
@@ -130,8 +130,8 @@ TEST_F(ChannelSample, AcceptsAnySettings) {
   wild.Length = -INFINITY;
   wild.SmoothLoop = wild.Trim = wild.StretchTime = wild.PitchShift = wild.TimeMul = INT32_MIN;
   wild.StretchMode = INT32_MAX;
-  wild.ReverbValue = wild.ReverbType = wild.Value = wild.TimeWarp = wild.Cut = wild.Resonance = 65535;
-  wild.Preamp = wild.Decay = wild.Attack = wild.StereoDelay = wild.SineVolume = wild.Sine = wild.Flags = 65535;
+  wild.ReverbTime = wild.ReverbType = wild.Tone = wild.TimeWarp = wild.Cutoff = wild.Resonance = 65535;
+  wild.Preamp = wild.Decay = wild.Attack = wild.StereoDelay = wild.RingAmount = wild.RingFrequency = wild.Flags = 65535;
   const TWAVSample noise = Floats(2, Tone(0.1, 2000));
   for (const int mode : {INT32_MIN, 1, 3, 4, 9, INT32_MAX}) {
     wild.StretchMode = mode;
@@ -140,7 +140,7 @@ TEST_F(ChannelSample, AcceptsAnySettings) {
       for (const float v : Process(noise, wild)) ASSERT_TRUE(std::isfinite(v));
     }
   }
-  EXPECT_EQ(+Sample.SaveToRecord().Attack, 65535) << "settings are stored unchanged";
+  EXPECT_EQ(+Sample.Settings().Attack, 65535) << "settings are stored unchanged";
 }
 
 TEST_F(ChannelSample, SurvivesDamagedFiles) {
@@ -154,11 +154,11 @@ TEST_F(ChannelSample, SurvivesDamagedFiles) {
   const Bytes whole = ReadFile(path);
   FuzzFor([&](unsigned seed) {
     ReplaceFile(path, Mutator(seed)(whole));
-    Sample.LoadFromRecord({.SmoothLoop = int(seed % 3) * 500,
-                           .Trim = int(seed % 5) * 1000,
-                           .StretchTime = int(seed % 7) * 10,
-                           .StretchMode = int(seed % 10),
-                           .ReverbValue = std::uint16_t(seed % 2 * 100)});
+    Sample.SetSettings({.SmoothLoop = int(seed % 3) * 500,
+                        .Trim = int(seed % 5) * 1000,
+                        .StretchTime = int(seed % 7) * 10,
+                        .StretchMode = int(seed % 10),
+                        .ReverbTime = std::uint16_t(seed % 2 * 100)});
     Sample.LoadSample(path);
     for (const float value : ValuesOf(Sample.Output())) ASSERT_TRUE(std::isfinite(value));
     Sample.RemoveSample();
@@ -191,14 +191,14 @@ TEST_F(ChannelSample, StretchesToTheProjectTempo) {
   Process(bar, {.StretchMode = 1});
   EXPECT_FALSE(Sample.StretchActive());
   EXPECT_TRUE(Sample.SetStretchTime(Sample.StretchTimeAt(false)));
-  EXPECT_EQ(+Sample.SaveToRecord().StretchTime, 16 * 48);
+  EXPECT_EQ(+Sample.Settings().StretchTime, 16 * 48);
   EXPECT_TRUE(Sample.StretchActive());
 
   // Twice the steps double the cycles of the tone, at the same pitch.
-  TSave_ChannelSampleParams params = Sample.SaveToRecord();
+  TSave_ChannelSampleParams params = Sample.Settings();
   params.StretchTime = 2;
   params.StretchTime *= 48;
-  EXPECT_TRUE(Sample.LoadFromRecord(params));
+  EXPECT_TRUE(Sample.SetSettings(params));
   TWAVSample sample = bar;
   EstimateSampleTempo(sample, Sample);
   EXPECT_DOUBLE_EQ(sample.Tempo, 120);

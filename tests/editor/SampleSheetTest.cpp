@@ -40,7 +40,7 @@ class SampleSheet : public ScaledHostTest {
     Settle();
   }
   /// The fields are packed. "+" copies them, because the macros of the tests take references.
-  TSave_ChannelSampleParams Params() { return module_.Sample.SaveToRecord(); }
+  TSave_ChannelSampleParams Params() { return module_.Sample.Settings(); }
   template <class T>
   T* Find(StringView name) {
     return dynamic_cast<T*>(sheet_->FindComponent(name));
@@ -100,13 +100,13 @@ TEST_P(SampleSheet, ShowsAndChangesTheSettings) {
       {u"FXTrimWheel", 30, [](P p) { return p.Trim; }},
       {u"FXSmoothLoopWheel", 500, [](P p) { return p.SmoothLoop; }},
       {u"FXPreampWheel", 20, [](P p) { return p.Preamp; }},
-      {u"FXCutWheel", 800, [](P p) { return p.Cut; }},
+      {u"FXCutWheel", 800, [](P p) { return p.Cutoff; }},
       {u"FXResWheel", 300, [](P p) { return p.Resonance; }},
-      {u"FXWheel", 90, [](P p) { return p.Value; }},
-      {u"FXSineVolWheel", 40, [](P p) { return p.SineVolume; }},
-      {u"FXSineWheel", 50, [](P p) { return p.Sine; }},
+      {u"FXWheel", 90, [](P p) { return p.Tone; }},
+      {u"FXSineVolWheel", 40, [](P p) { return p.RingAmount; }},
+      {u"FXSineWheel", 50, [](P p) { return p.RingFrequency; }},
       {u"FX3Wheel", 300, [](P p) { return p.TimeWarp; }},
-      {u"FXReverbWheel", 60, [](P p) { return p.ReverbValue; }},
+      {u"FXReverbWheel", 60, [](P p) { return p.ReverbTime; }},
       {u"FXStDelWheel", 2000, [](P p) { return p.StereoDelay; }},
       {u"SmpStartWheel", 1638, [](P p) { return std::round(p.Start * 16384); }},
       {u"SmpEndWheel", 8192, [](P p) { return std::round(p.Length * 16384); }},
@@ -118,7 +118,7 @@ TEST_P(SampleSheet, ShowsAndChangesTheSettings) {
   const std::pair<StringView, std::function<int(P)>> boxes[] = {
       {u"ReverseSampleBox", [](P p) { return p.Flags & SampleFlag::Reverse; }},
       {u"ReverseStereoBox", [](P p) { return p.Flags & SampleFlag::SwapChannels; }},
-      {u"FadeBox", [](P p) { return p.Flags & SampleFlag::Fade; }},
+      {u"FadeBox", [](P p) { return p.Flags & SampleFlag::FadeLeftToRight; }},
       {u"PreampClipBox", [](P p) { return p.Flags & SampleFlag::Clip; }},
       {u"FlipYBox", [](P p) { return p.FlipY; }},
       {u"NormalizeBox", [](P p) { return p.Normalize; }},
@@ -130,10 +130,11 @@ TEST_P(SampleSheet, ShowsAndChangesTheSettings) {
     box->SetDownAndClick(true, true);
     EXPECT_NE(read(Params()), 0) << ToUtf8(name);
   }
-  EXPECT_EQ(+Params().Flags, SampleFlag::Reverse | SampleFlag::SwapChannels | SampleFlag::Fade | SampleFlag::Clip);
+  EXPECT_EQ(+Params().Flags,
+            SampleFlag::Reverse | SampleFlag::SwapChannels | SampleFlag::FadeLeftToRight | SampleFlag::Clip);
 
   // A project with other settings.
-  module_.Sample.LoadFromRecord({});
+  module_.Sample.SetSettings({});
   sheet_->UpdateFromSample();
   EXPECT_EQ(Find<TVectorWheel>(u"FXCutWheel")->Value(), 1024);
   EXPECT_EQ(sheet_->SmpEndWheel->Value(), 16384);

@@ -152,7 +152,7 @@ TEST_F(StateFile, LimitsSampleSettings) {
   EXPECT_EQ(Open(settings, record), StateFileResult::Done);
   EXPECT_EQ(+record.SampleParams.Normalize, 255);
   EXPECT_EQ(+record.SampleParams.StretchMode, 6);
-  EXPECT_EQ(+record.SampleParams.Cut, 1024);
+  EXPECT_EQ(+record.SampleParams.Cutoff, 1024);
   EXPECT_EQ(+record.SampleParams.Resonance, 640);
   EXPECT_EQ(+record.SampleParams.Decay, 7);
 }

@@ -129,7 +129,7 @@ TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
   const TemporaryFolder folder;
   MakeSound(folder.Path() / "tone.wav", 1, 1000);
   EXPECT_TRUE(module->LoadSampleFile(folder.File(u"tone.wav")));
-  module->ChannelSample.LoadFromRecord({.Length = 0.5, .PitchShift = 100});
+  module->ChannelSample.SetSettings({.Length = 0.5, .PitchShift = 100});
   Expose(*module, 1);
   Expose(*module, 0);
   const std::string saved = Save();
