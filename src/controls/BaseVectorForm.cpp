@@ -64,7 +64,7 @@ void TOVBaseVectorForm::Form(FormReader& f) {
     form->CloseBtn->AccelKey = 27;
     form->MaxBtn = add(u"MaxBtn", u"o", scMaximize, 279, u"|Maximize / restore");
     form->MinBtn = add(u"MinBtn", u"n", scMinimize, 258, u"|Minimize");
-    form->CaptionizeBtn = add(u"CaptionizeBtn", u"q", scCaptionize, 237, u"|Roll up / down");
+    form->RollUpBtn = add(u"CaptionizeBtn", u"q", scRollUp, 237, u"|Roll up / down");
     form->MenuBtn = add(u"MenuBtn", u"", scNone, 1, u"|Options");
     form->MenuBtn->SetOptions(tbDirectClick | tbTransparent | tbDownArrow);
     form->MenuBtn->Spacing = 5;

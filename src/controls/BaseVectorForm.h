@@ -13,7 +13,7 @@ class TOVBaseVectorForm : public TVectorForm {
   MESHLO_CLASS(TOVBaseVectorForm, TVectorForm)
  public:
   TNewCaption* NewCaption = nullptr;
-  TSysBtn *CloseBtn = nullptr, *MaxBtn = nullptr, *MinBtn = nullptr, *CaptionizeBtn = nullptr;
+  TSysBtn *CloseBtn = nullptr, *MaxBtn = nullptr, *MinBtn = nullptr, *RollUpBtn = nullptr;
   TSysBtn* MenuBtn = nullptr;  // opens its PopupMenu
 
   static void Form(FormReader& f);

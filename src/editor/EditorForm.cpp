@@ -45,7 +45,7 @@ void TSynthEditorForm::Create(TEditorOwner& main) {
   Scene->OnRenameModule = On<&TSynthEditorForm::RenameModule>(this);
   Scene->OnDeleteModule = On<&TSynthEditorForm::DeleteModule>(this);
   Scene->OnOpenModule = On<&TSynthEditorForm::OpenModule>(this);
-  Scene->OnModuleEditor = On<&TSynthEditorForm::CloseModuleEditor>(this);
+  Scene->OnCloseModuleEditor = On<&TSynthEditorForm::CloseModuleEditor>(this);
   Scene->OnSaveModulePreset = On<&TSynthEditorForm::SceneSavesPreset>(this);
   Scene->OnFindThumbnail = On<&TSynthEditorForm::FindThumbnail>(this);
   Scene->OnViewOptionsChanged = On<&TSynthEditorForm::ViewOptionsChanged>(this);

@@ -74,7 +74,7 @@ void TSynthEditorForm::OpenModule(TModularPlugin& module) {
 void TSynthEditorForm::CloseModuleEditor(TModularPlugin& module, bool keepWindow) {
   if (SheetOf(module)) return;
   if (keepWindow) {
-    module.FormCallback().RememberEditorPosition();
+    module.FormCallback().HideWindow();
   } else {
     module.ShowEditor(EditorMode::Hide);
   }
@@ -202,8 +202,8 @@ bool TSynthEditorForm::AddModuleFromFile(const String& file, bool isTemporary, T
   if (DropFileTarget->Target == Scene) {
     const bool onPort = Scene->HitTest(0, static_cast<float>(point.X), static_cast<float>(point.Y)).Part == PortPart;
     const auto target = Scene->FindDropIO(point, DropPortTypes, true, true);
-    params.ConnectPortA = target.Port;
-    params.ConnectPortB = onPort && target.Port ? OtherActivePort(*target.Port) : target.SecondPort;
+    params.ConnectPort = target.Port;
+    params.SecondPort = onPort && target.Port ? OtherActivePort(*target.Port) : target.SecondPort;
     params.Place = Scene->PlaceAt(point);
     Scene->SetHover({});
   }

@@ -16,9 +16,9 @@ class TPathManagerWrapper;
 struct TPluginLoadParams {
   String FileName;  // a state file, or a program file of the maker's sampler
   TScenePoint Place;
-  TModularIO* ConnectPortA = nullptr;  // connected to the new module
-  TModularIO* ConnectPortB = nullptr;  // a second port, such as the other end of the wire that the module is put into
-  bool SkipOwnPresets = false;         // refuse states of Meshlo itself
+  TModularIO* ConnectPort = nullptr;  // connected to the new module
+  TModularIO* SecondPort = nullptr;   // a second port, such as the other end of the wire that the module is put into
+  bool SkipOwnPresets = false;        // refuse states of Meshlo itself
   bool CaptionFromFileName = true;
   bool NoAutoConnect = false;
 };

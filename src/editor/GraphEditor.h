@@ -91,7 +91,7 @@ class TGraphEditor {
   virtual void OpenPendingEditors() = 0;
   virtual bool IsModuleEditorOpen(TModularPlugin& module) = 0;
   virtual void HideAllPluginWindows() = 0;
-  virtual void SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t value) = 0;
+  virtual void SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t menu) = 0;
 
   /// Between these calls the graph changes as a whole, and the editor paints and lays out nothing.
   virtual void BeginUpdate() = 0;

@@ -38,7 +38,7 @@ void TModularScene::Create(TComponent* owner) {
   Super::Create(owner);
   listener_ = std::make_unique<TMapListener>(*this);
   menus_ = std::make_unique<TModularSceneMenus>(*this);
-  OnMouseLeave = On<&TModularScene::MouseLeft>(this);
+  OnMouseLeave = On<&TModularScene::MouseExited>(this);
   Minimap()->OnGetItemColor = On<&TModularScene::MarkHostNodes>(this);
 }
 
@@ -50,7 +50,7 @@ void TModularScene::Destroy() {
 
 /// Called when the mouse leaves any control of the scene. MouseControl is already the control that the mouse has
 /// entered.
-void TModularScene::MouseLeft(TObject*) {
+void TModularScene::MouseExited(TObject*) {
   if (!ContainsControl(GlobalState().MouseControl)) SetHover({});
 }
 

@@ -63,7 +63,7 @@ class TModularScene : public TPanZoomScene {
   Event<void(TModularModule& module)> OnDeleteModule;
   Event<void(TModularPlugin& module)> OnOpenModule;
   /// Closes the editor of a module. With `keepWindow`, the window is only hidden.
-  Event<void(TModularPlugin& module, bool keepWindow)> OnModuleEditor;
+  Event<void(TModularPlugin& module, bool keepWindow)> OnCloseModuleEditor;
   /// `dragged` is true if the user drags the preset out of the shared menu.
   Event<void(TModularPlugin& module, bool dragged)> OnSaveModulePreset;
   TNotifyEvent OnViewOptionsChanged;
@@ -177,7 +177,7 @@ class TModularScene : public TPanZoomScene {
   void ForgetConnection(const TModularConnection* connection);
 
   // Mouse
-  void MouseLeft(TObject*);
+  void MouseExited(TObject*);
   bool OpenEditorAt(TShiftState shift, TPointF point);
   void StartWire(TModularIO& port);
   void FinishWire(const TSceneHit& hit);

@@ -120,7 +120,7 @@ void TModularSceneMenus::ShowEditor(TMenuItem& item) {
   if (item.Checked()) {
     scene_.OnOpenModule(*plugin);
   } else {
-    scene_.OnModuleEditor(*plugin, true);
+    scene_.OnCloseModuleEditor(*plugin, true);
   }
 }
 

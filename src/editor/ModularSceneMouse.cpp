@@ -87,13 +87,13 @@ bool TModularScene::OpenEditorAt(TShiftState shift, TPointF point) {
   if (!(shift & ssAlt)) {
     for (const auto& module : map_->Modules()) {
       auto* const other = dynamic_cast<TModularPlugin*>(module.get());
-      if (other && other != plugin && other->FormCallback().IsOpen()) OnModuleEditor(*other, false);
+      if (other && other != plugin && other->FormCallback().IsOpen()) OnCloseModuleEditor(*other, false);
     }
   }
   if ((shift & ssDouble) || !plugin->FormCallback().IsOpen() || plugin->IsControlPlugin()) {
     OnOpenModule(*plugin);
   } else {
-    OnModuleEditor(*plugin, true);
+    OnCloseModuleEditor(*plugin, true);
   }
   return true;
 }

@@ -69,8 +69,8 @@ void TPluginMenu::FileClicked(TObject* item) {
   TPluginLoadParams params;
   params.FileName = files_[index];
   params.Place = request_.Place;
-  params.ConnectPortA = request_.ConnectPort;
-  params.ConnectPortB = secondPort_;
+  params.ConnectPort = request_.ConnectPort;
+  params.SecondPort = secondPort_;
   params.NoAutoConnect = IsKeyDown(VK_MENU);
   main_.AddModuleWithParams(params);
 }

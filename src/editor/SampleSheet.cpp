@@ -239,7 +239,7 @@ String TWrapperSmpSheetFrame::StretchTimeText(int value) const {
 void TWrapperSmpSheetFrame::OpenClicked(TObject*) {
   if (!callback_) return;
   BeforeSampleChange(false);
-  callback_->SampleCommand();
+  callback_->ChooseSample();
   UpdateFromSample();
 }
 

@@ -109,7 +109,7 @@ bool TWrapperPluginForm::PlaysSample() const { return callback_ && callback_->Pl
 void TWrapperPluginForm::UpdateTopPanel() { TopPanel->SetVisible(PlaysSample() && SettingsBtn->Down()); }
 
 void TWrapperPluginForm::SettingsClicked(TObject*) {
-  SetCaptionized(false);
+  SetRolledUp(false);
   SetActiveSheet(SettingsBtn->Down() ? lastSettingsSheet_ : 0);
 }
 
@@ -164,7 +164,7 @@ void TWrapperPluginForm::KeyDown(std::uint16_t& key, TShiftState shift) {
 void TWrapperPluginForm::KeyUp(std::uint16_t& key, TShiftState shift) { ForwardKey(false, key, shift); }
 
 void TWrapperPluginForm::ForwardKey(bool down, std::uint16_t& key, TShiftState shift) {
-  if (callback_ && callback_->KeyDown(down, key, shift, LastKey.NativeCode)) key = 0;
+  if (callback_ && callback_->OfferKey(down, key, shift, LastKey.NativeCode)) key = 0;
 }
 
 /// Plug-ins whose editor is made of this framework's controls receive the keys before the window.
@@ -211,12 +211,12 @@ void TWrapperPluginForm::DoHide() {
   Super::DoHide();
   shown_ = false;
   UpdateEditorOpen();
-  if (callback_) callback_->FormHide();
+  if (callback_) callback_->WindowHidden();
 }
 
 void TWrapperPluginForm::DoClose(TCloseAction& action) {
   Super::DoClose(action);
-  if (callback_) callback_->FormClose();
+  if (callback_) callback_->WindowClosed();
 }
 
 void TWrapperPluginForm::FilesOver(TObject*, TShiftState, TPoint, std::int32_t& effect) {

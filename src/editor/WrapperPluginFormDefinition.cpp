@@ -71,8 +71,8 @@ void TWrapperPluginForm::Form(FormReader& f) {
     }
     form->PrevPresetBtn->Corners[0] = form->PrevPresetBtn->Corners[3] = BC_Drop_H;
     form->NextPresetBtn->Corners[1] = form->NextPresetBtn->Corners[2] = BC_Drop_H;
-    for (TSysBtn* button : {form->CaptionizeBtn, form->MaxBtn, form->CloseBtn}) button->SetAlign(alNone);
-    form->CaptionizeBtn->SetVisible(true);
+    for (TSysBtn* button : {form->RollUpBtn, form->MaxBtn, form->CloseBtn}) button->SetAlign(alNone);
+    form->RollUpBtn->SetVisible(true);
   });
 
   form->TopPanel = &f.Add<TVectorPanel>(u"TopPanel", [&](TVectorPanel& panel) {

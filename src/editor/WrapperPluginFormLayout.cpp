@@ -23,7 +23,7 @@ constexpr int MinWidth = 59, RolledUpWidth = 200;
 // --- The editor
 
 void TWrapperPluginForm::UpdateEditorOpen() {
-  const bool wanted = shown_ && !Captionized();
+  const bool wanted = shown_ && !RolledUp();
   if (!editor_ || std::exchange(editorWanted_, wanted) == wanted) return;
   if (wanted && !callback_->GetProblem().empty()) return UpdateProblem();
   {
@@ -99,7 +99,7 @@ int TWrapperPluginForm::RolledUpHeight() {
 }
 
 void TWrapperPluginForm::FitToEditor() {
-  if (!editor_ || !shown_ || fitting_ || Captionized()) return;
+  if (!editor_ || !shown_ || fitting_ || RolledUp()) return;
   {
     const During fitting(fitting_, true);
     const TPoint before{Width(), Height()};
@@ -154,7 +154,7 @@ void TWrapperPluginForm::PlaceEditor(int width, int height) {
 
 /// Called when the page has another size.
 void TWrapperPluginForm::FitEditor(TObject*) {
-  if (!fitting_ && !Captionized() && IsEditorShown() && callback_ && !IsSampleShown()) FillPage();
+  if (!fitting_ && !RolledUp() && IsEditorShown() && callback_ && !IsSampleShown()) FillPage();
 }
 
 /// Gives the editor the largest size that fits into the page.
@@ -202,7 +202,7 @@ void TWrapperPluginForm::LayOutCaptionButtons() {
                                        {PresetSelect, showsName},
                                        {PrevPresetBtn, hasPresets},
                                        {NextPresetBtn, hasPresets},
-                                       {CaptionizeBtn, true},
+                                       {RollUpBtn, true},
                                        {MaxBtn, canMaximize},
                                        {CloseBtn, true}}};
   const auto wanted = std::ranges::count_if(buttons, &TPlace::Wanted);
@@ -215,7 +215,7 @@ void TWrapperPluginForm::LayOutCaptionButtons() {
     if (!button->Visible()) continue;
     right -= button->Width();
     button->SetBounds(right, (NewCaption->Height() - button->Height()) / 2, button->Width(), button->Height());
-    if (button == CaptionizeBtn) right -= metrics.ScaleFloor(4);
+    if (button == RollUpBtn) right -= metrics.ScaleFloor(4);
   }
   NewCaption->TextRightGap = NewCaption->Width() - right;
   NewCaption->Invalidate();
@@ -237,13 +237,13 @@ void TWrapperPluginForm::CaptionPressed(TObject*, TMouseButton button, TShiftSta
     callback_->ShowGraph();
     ReleaseQuickCapture(NewCaption);
   } else if (button == mbMiddle) {
-    callback_->FormChanged();
+    callback_->RenameRequested();
   }
 }
 
 /// Rolls the window up or down. If it can be maximized, a double click does that instead.
 void TWrapperPluginForm::CaptionDoubleClicked(TObject*) {
-  if (!CanBeMaximized()) SetCaptionized(!Captionized());
+  if (!CanBeMaximized()) SetRolledUp(!RolledUp());
 }
 
 }  // namespace meshlo

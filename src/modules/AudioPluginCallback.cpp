@@ -28,7 +28,7 @@ void TAudioPluginCallback::ParamChanged(int index, float value) {
 
 void TAudioPluginCallback::EditorResized() {
   module_.FormCallback().UpdateEditorLimits();
-  module_.Callback.NotifyEditorForm(module_);
+  module_.Callback.EditorResized(module_);
 }
 
 void TAudioPluginCallback::ShowHint(StringView text, int level) { module_.Callback.ShowHintMsg(text, level != 0); }
@@ -90,7 +90,7 @@ void TAudioPluginCallback::OutputParamValue(int index, std::int32_t value) {
   module_.SendEvent({PortType::Param, id, {.Kind = ModularEventKind::ParamValue, .Param = param}});
 }
 
-void TAudioPluginCallback::ShowProgress(int percent) { module_.Callback.ShowHintWithLevel(u"", percent, 100); }
+void TAudioPluginCallback::ShowProgress(int percent) { module_.Callback.ShowHintWithProgress(u"", percent, 100); }
 
 void TAudioPluginCallback::PluginLoaded() {
   if (!module_.load_) return;

@@ -25,12 +25,12 @@ class TModularPluginCallbackIntf {
   virtual void ThreadingChanged() = 0;
   /// With `direct`, the host shows the text immediately.
   virtual void ShowHintMsg(StringView text, bool direct) = 0;
-  virtual void ShowHintWithLevel(StringView text, int position, int total) = 0;
+  virtual void ShowHintWithProgress(StringView text, int position, int total) = 0;
   /// `text` is a title and a message, separated by a vertical bar. Returns the button, 6 for "Yes".
   virtual int MessageBox(StringView text, int flags) = 0;
   virtual double GetCachedHostTime() = 0;
   virtual void LogMessage(StringView text) = 0;
-  virtual void NotifyEditorForm(TModularPlugin& module) = 0;
+  virtual void EditorResized(TModularPlugin& module) = 0;
   virtual void PluginChanged(TModularPlugin& module, std::uint32_t flags) = 0;
   /// Adds a module to the graph after its plug-in has finished loading. If the module is not Loaded, the owner deletes
   /// it.
@@ -40,7 +40,7 @@ class TModularPluginCallbackIntf {
   /// Returns an ID for a voice at an output of a plug-in.
   virtual std::uint64_t NextUniqueID() = 0;
   virtual String GetThumbnailAlias(StringView pluginName) = 0;
-  virtual void SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t value) = 0;
+  virtual void SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t menu) = 0;
   virtual void EditorOpened(TModularPlugin& module) = 0;
   virtual void EditorClosed(TModularPlugin& module) = 0;
   virtual bool GetMenuAsTree() = 0;

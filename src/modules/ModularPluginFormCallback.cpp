@@ -100,7 +100,7 @@ String TModularPluginFormCallback::GetFocusName() {
   return name.empty() && IsEditorFocused() ? module_.LibraryBaseName : name;
 }
 
-void TModularPluginFormCallback::RememberEditorPosition() {
+void TModularPluginFormCallback::HideWindow() {
   if (window_) window_->Hide();
 }
 
@@ -162,12 +162,12 @@ bool TModularPluginFormCallback::ForwardMouseWheel(int x, int y, int delta, std:
 
 // --- TPluginFormCallbackIntf
 
-void TModularPluginFormCallback::FormHide() {
+void TModularPluginFormCallback::WindowHidden() {
   isOpen_ = false;
   module_.Callback.EditorClosed(module_);
 }
 
-void TModularPluginFormCallback::FormChanged() {
+void TModularPluginFormCallback::RenameRequested() {
   module_.Map->Notify(&TModularMapListener::ModuleRenameRequested, static_cast<TModularModule*>(&module_));
 }
 
@@ -192,8 +192,8 @@ void TModularPluginFormCallback::SelectPreset(int index) {
 
 int TModularPluginFormCallback::GetCurrentPreset() { return module_.GetCurrentPreset(); }
 
-void TModularPluginFormCallback::SavePresetAs(bool drag, std::int64_t value) {
-  module_.Callback.SaveModulePreset(module_, drag, value);
+void TModularPluginFormCallback::SavePresetAs(bool drag, std::int64_t menu) {
+  module_.Callback.SaveModulePreset(module_, drag, menu);
 }
 
 bool TModularPluginFormCallback::GetMenuAsTree() { return module_.Callback.GetMenuAsTree(); }
@@ -237,7 +237,7 @@ void TModularPluginFormCallback::ForwardWindowMessage(TMessage& message) {
   if (module_.plugin_) module_.plugin_->ForwardWindowMessage(message);
 }
 
-bool TModularPluginFormCallback::KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) {
+bool TModularPluginFormCallback::OfferKey(bool down, int key, TShiftState shift, std::int64_t extra) {
   const auto askHost = [&] {
     return module_.Callback.RealHost().PreviewKey(key, KeyFlag::FromShiftState(down, shift), extra);
   };
@@ -265,7 +265,7 @@ void TModularPluginFormCallback::LoadFile(StringView fileName) {
 }
 
 TChannelSample& TModularPluginFormCallback::GetChannelSample() { return module_.ChannelSample; }
-void TModularPluginFormCallback::SampleCommand() { module_.nativeCallback_->OpenSampleFile(); }
+void TModularPluginFormCallback::ChooseSample() { module_.nativeCallback_->OpenSampleFile(); }
 
 void TModularPluginFormCallback::ShowSampleInBrowser() {
   module_.Callback.RealHost().Request(HostRequest::ShowInBrowser, 0, HostText(module_.ChannelSample.GetFileName()));

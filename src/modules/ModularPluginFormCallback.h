@@ -35,7 +35,7 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   String GetFocusName();
 
   /// Hides the window. It reappears at the same position.
-  void RememberEditorPosition();
+  void HideWindow();
   std::pair<int, int> GetEditorPosition() const;
   void SetEditorPosition(int left, int top) { position_ = {left, top}; }
   /// Returns the page that the window shows or, while there is no window, the page that it will open with. 0 is the
@@ -55,16 +55,16 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
 
   // --- TPluginFormCallbackIntf
 
-  void FormClose() override {}
-  void FormHide() override;
-  void FormChanged() override;
+  void WindowClosed() override {}
+  void WindowHidden() override;
+  void RenameRequested() override;
   String GetProblem() override;
   bool HasPresets(bool refresh) override;
   void GetPresetInfo(std::vector<String>& programs, std::vector<String>& files) override;
   void StepPreset(int delta) override;
   void SelectPreset(int index) override;
   int GetCurrentPreset() override;
-  void SavePresetAs(bool drag, std::int64_t value) override;
+  void SavePresetAs(bool drag, std::int64_t menu) override;
   bool GetMenuAsTree() override;
   void SetMenuAsTree(bool value) override;
   void ShowPluginInBrowser() override;
@@ -78,13 +78,13 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
   void SetEditorBounds(int x, int y, int width, int height) override;
   void ForwardWindowMessage(TMessage& message) override;
-  bool KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) override;
+  bool OfferKey(bool down, int key, TShiftState shift, std::int64_t extra) override;
   void ShowHint(StringView text, bool direct) override;
   void ShowGraph() override;
   bool AcceptsFile(StringView fileName) override;
   void LoadFile(StringView fileName) override;
   TChannelSample& GetChannelSample() override;
-  void SampleCommand() override;
+  void ChooseSample() override;
   void ShowSampleInBrowser() override;
   bool ClearSample() override;
   void BeforeChange() override;

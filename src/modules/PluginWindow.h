@@ -31,10 +31,10 @@ class TPluginFormCallbackIntf {
   virtual ~TPluginFormCallbackIntf() = default;
 
   /// Called when the user closes the window. The window is only hidden, not deleted.
-  virtual void FormClose() = 0;
-  virtual void FormHide() = 0;
+  virtual void WindowClosed() = 0;
+  virtual void WindowHidden() = 0;
   /// Called when the user clicks the title bar with the middle mouse button to rename the module.
-  virtual void FormChanged() = 0;
+  virtual void RenameRequested() = 0;
 
   /// Returns why the plug-in is silent and shows no editor. Empty if there is no problem.
   virtual String GetProblem() = 0;
@@ -44,7 +44,7 @@ class TPluginFormCallbackIntf {
   virtual void StepPreset(int delta) = 0;
   virtual void SelectPreset(int index) = 0;
   virtual int GetCurrentPreset() = 0;
-  virtual void SavePresetAs(bool drag, std::int64_t value) = 0;
+  virtual void SavePresetAs(bool drag, std::int64_t menu) = 0;
   virtual bool GetMenuAsTree() = 0;
   virtual void SetMenuAsTree(bool value) = 0;
   virtual void ShowPluginInBrowser() = 0;
@@ -66,7 +66,7 @@ class TPluginFormCallbackIntf {
   /// whether the editor used the message.
   virtual void ForwardWindowMessage(TMessage& message) = 0;
   /// Offers a key to the plug-in and to the host. Returns whether one of them used it.
-  virtual bool KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) = 0;
+  virtual bool OfferKey(bool down, int key, TShiftState shift, std::int64_t extra) = 0;
   virtual void ShowHint(StringView text, bool direct) = 0;
   /// Asks the host to bring the editor of the graph to the front.
   virtual void ShowGraph() = 0;
@@ -76,7 +76,7 @@ class TPluginFormCallbackIntf {
 
   virtual TChannelSample& GetChannelSample() = 0;
   /// Lets the user choose a file.
-  virtual void SampleCommand() = 0;
+  virtual void ChooseSample() = 0;
   virtual void ShowSampleInBrowser() = 0;
   virtual bool ClearSample() = 0;
   virtual void BeforeChange() = 0;

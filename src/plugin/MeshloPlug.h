@@ -30,8 +30,8 @@ class TControllerRecords;
 
 /// How a module joins the graph after its plug-in has loaded.
 struct TModulePlacement final : TOwnerData {
-  TModularIO* ConnectPortA = nullptr;
-  TModularIO* ConnectPortB = nullptr;
+  TModularIO* ConnectPort = nullptr;
+  TModularIO* SecondPort = nullptr;
   TScenePoint Place;
   bool HadState = false;
   bool MakeCaptionUnique = false;

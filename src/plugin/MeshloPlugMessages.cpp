@@ -179,7 +179,7 @@ void TMeshloPlug::TakeDroppedFile(const char* name, bool isAnswer) {
   TPluginLoadParams params;
   params.FileName = file;
   if (isAnswer) {
-    params.ConnectPortA = wanted.ConnectPort;
+    params.ConnectPort = wanted.ConnectPort;
     params.Place = wanted.Place;
   }
   params.CaptionFromFileName = false;

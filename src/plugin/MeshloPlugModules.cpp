@@ -40,7 +40,7 @@ TConnectionLevel InsertIntoConnections(const TModularModule& module, TModularIO*
 /// Changes the placement of a module that sends no notes. The module gets the same notes as the port that it cannot
 /// feed.
 void ShareNotes(TModulePlacement& placement) {
-  TModularIO *&a = placement.ConnectPortA, *&b = placement.ConnectPortB;
+  TModularIO *&a = placement.ConnectPort, *&b = placement.SecondPort;
   const auto takesNotes = [](const TModularIO* port) {
     return port && port->IsInput && port->IOType == PortType::Event;
   };
@@ -53,7 +53,7 @@ void ShareNotes(TModulePlacement& placement) {
 /// not connected to that output.
 void PlaceInParallel(TModulePlacement& placement) {
   constexpr float lineHeight = 90;
-  TModularIO *&a = placement.ConnectPortA, *&b = placement.ConnectPortB;
+  TModularIO *&a = placement.ConnectPort, *&b = placement.SecondPort;
   if (a && b && a->IOType == PortType::Event && a->IsConnectedTo(b)) b = nullptr;
   const auto sendsSound = [](const TModularIO* port) {
     return port && !port->IsInput && port->IOType == PortType::Audio;
@@ -182,7 +182,7 @@ void TMeshloPlug::MakeCaptionUnique(TModularPlugin& module) {
 }
 
 void TMeshloPlug::ConnectNewModule(TModularPlugin& module, TModulePlacement& placement) {
-  TModularIO *&a = placement.ConnectPortA, *&b = placement.ConnectPortB;
+  TModularIO *&a = placement.ConnectPort, *&b = placement.SecondPort;
   // The ports may have been deleted while the user chose the plug-in, or while the plug-in was loading.
   if (!Map->HasPort(a)) a = nullptr;
   if (!Map->HasPort(b)) b = nullptr;
@@ -280,7 +280,7 @@ bool TMeshloPlug::AddRequestedModule(const TWrapRequest& request) {
     identity = {};
   }
   TModulePlacement placement;
-  placement.ConnectPortA = wanted.ConnectPort;
+  placement.ConnectPort = wanted.ConnectPort;
   placement.Place = wanted.Place;
   placement.MakeCaptionUnique = true;
   placement.Requested = true;
@@ -329,8 +329,8 @@ bool TMeshloPlug::AddModuleFromFile(const TPluginLoadParams& params) {
   plugin.LegacyName = preset.AdaptedFromName;
   plugin.LegacyKind = preset.AdaptedFromKind;
   TModulePlacement placement;
-  placement.ConnectPortA = params.ConnectPortA;
-  placement.ConnectPortB = params.ConnectPortB;
+  placement.ConnectPort = params.ConnectPort;
+  placement.SecondPort = params.SecondPort;
   placement.Place = params.Place;
   placement.NoAutoConnect = params.NoAutoConnect;
   placement.MakeCaptionUnique = true;

@@ -42,7 +42,7 @@ void TPluginCallback::ShowHintMsg(StringView text, bool direct) {
   }
 }
 
-void TPluginCallback::ShowHintWithLevel(StringView text, int position, int total) {
+void TPluginCallback::ShowHintWithProgress(StringView text, int position, int total) {
   main_.ShowProgress(text, position, total);
 }
 
@@ -60,7 +60,7 @@ double TPluginCallback::GetCachedHostTime() { return std::bit_cast<double>(std::
 
 void TPluginCallback::LogMessage(StringView text) { main_.ReportPluginMessage(text); }
 
-void TPluginCallback::NotifyEditorForm(TModularPlugin&) { main_.Editor->Relayout(); }
+void TPluginCallback::EditorResized(TModularPlugin&) { main_.Editor->Relayout(); }
 
 void TPluginCallback::AddModuleToMap(TModularPlugin& module) { main_.AddModuleToMap(module); }
 
@@ -79,8 +79,8 @@ void TPluginCallback::ParamValueChanged(TModularPlugin& module, int param, float
 
 String TPluginCallback::GetThumbnailAlias(StringView pluginName) { return meshlo::GetThumbnailAlias(pluginName); }
 
-void TPluginCallback::SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t value) {
-  main_.Editor->SaveModulePreset(module, drag, value);
+void TPluginCallback::SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t menu) {
+  main_.Editor->SaveModulePreset(module, drag, menu);
 }
 
 void TPluginCallback::EditorOpened(TModularPlugin& module) {

@@ -23,18 +23,18 @@ class TPluginCallback final : public TModularPluginCallbackIntf {
                                 std::int64_t value) override;
   void ThreadingChanged() override;
   void ShowHintMsg(StringView text, bool direct) override;
-  void ShowHintWithLevel(StringView text, int position, int total) override;
+  void ShowHintWithProgress(StringView text, int position, int total) override;
   int MessageBox(StringView text, int flags) override;
   double GetCachedHostTime() override;
   void LogMessage(StringView text) override;
-  void NotifyEditorForm(TModularPlugin& module) override;
+  void EditorResized(TModularPlugin& module) override;
   void PluginChanged(TModularPlugin&, std::uint32_t) override {}
   void AddModuleToMap(TModularPlugin& module) override;
   void SetParamLink(TModularPlugin& module, int param, bool link, bool isInput) override;
   void ParamValueChanged(TModularPlugin& module, int param, float value) override;
   std::uint64_t NextUniqueID() override { return nextUniqueID_++; }
   String GetThumbnailAlias(StringView pluginName) override;
-  void SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t value) override;
+  void SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t menu) override;
   void EditorOpened(TModularPlugin& module) override;
   void EditorClosed(TModularPlugin& module) override;
   bool GetMenuAsTree() override;

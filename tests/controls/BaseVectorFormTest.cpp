@@ -21,7 +21,7 @@ class BaseVectorForm : public ScaledDialogTest {
 };
 
 TEST_P(BaseVectorForm, ScalesItsTitleBarWithTheInterface) {
-  for (TSysBtn* button : {Dialog->MaxBtn, Dialog->MinBtn, Dialog->CaptionizeBtn, Dialog->MenuBtn}) {
+  for (TSysBtn* button : {Dialog->MaxBtn, Dialog->MinBtn, Dialog->RollUpBtn, Dialog->MenuBtn}) {
     EXPECT_FALSE(button->Visible());
     button->Show();
   }

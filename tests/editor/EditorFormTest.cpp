@@ -205,8 +205,8 @@ TEST_F(EditorForm, ConnectsInsertedPluginsToTheLastPressedPort) {
     TQuickMenuItem* const item = InsertQuickMenuItem(form_->PresetPopup->Items(), -1, u"Insert", {});
     form_->Scene->OnInsertPlugin(*item, port, pkEffects, {7, 8});
     Find(*item, u"Delay")->Click();
-    EXPECT_EQ(main_->Added.back().ConnectPortA, &port);
-    return main_->Added.back().ConnectPortB;
+    EXPECT_EQ(main_->Added.back().ConnectPort, &port);
+    return main_->Added.back().SecondPort;
   };
   TModularIO &out = main_->Graph.HostOut(), &in = main_->Graph.HostIn();
   EXPECT_EQ(insertAt(out), nullptr);
@@ -461,7 +461,7 @@ TEST_F(EditorForm, AddsModulesForDroppedStateFiles) {
   EXPECT_FALSE(FileExistsNotDir(folder_.File(u"Delay.ovs"))) << "moved to the trash";
   ASSERT_EQ(main_->Added.size(), 4u);
   EXPECT_EQ(main_->Added[0].Place, form_->Scene->PlaceAt({300, 200}));
-  EXPECT_EQ(main_->Added[0].ConnectPortA, nullptr);
+  EXPECT_EQ(main_->Added[0].ConnectPort, nullptr);
   EXPECT_TRUE(main_->Added[2].CaptionFromFileName) << "a file of the user in the same folder";
   EXPECT_FALSE(main_->Added[3].CaptionFromFileName) << "a copy of a plug-in";
 }

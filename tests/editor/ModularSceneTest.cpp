@@ -758,7 +758,7 @@ class PluginScene : public GraphScene {
     GraphScene::SetUp();
     CreatePluginWindow = []() -> std::unique_ptr<TPluginWindow> { return std::make_unique<FakeWindow>(); };
     scene_->OnOpenModule = On<&PluginScene::Open>(this);
-    scene_->OnModuleEditor = On<&PluginScene::Close>(this);
+    scene_->OnCloseModuleEditor = On<&PluginScene::Close>(this);
     scene_->OnDeleteModule = On<&PluginScene::Delete>(this);
     first_ = AddPlugin(150);
     second_ = AddPlugin(350);
@@ -781,7 +781,7 @@ class PluginScene : public GraphScene {
   void Open(TModularPlugin& module) { module.ShowEditor(EditorMode::Show); }
   void Close(TModularPlugin& module, bool keepWindow) {
     if (keepWindow) {
-      module.FormCallback().RememberEditorPosition();
+      module.FormCallback().HideWindow();
     } else {
       module.ShowEditor(EditorMode::Hide);
     }

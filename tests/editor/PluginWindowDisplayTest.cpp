@@ -148,11 +148,11 @@ TEST_F(InstalledPluginWindow, KeepsItsPlaceWhenHiddenWhileRolledUp) {
   ASSERT_EQ(Windows().size(), 1u);
   TWrapperPluginForm& form = *Windows().front();
   form.SetBounds(200, 150, form.Width(), form.Height());
-  form.DoSetCaptionized(true, true);
+  form.SetRolledUp(true, true);
   const TRect before = form.BoundsRect();
   EXPECT_GT(before.Left, 200);
   for (const bool closes : {false, true}) {
-    closes ? form.Close() : module.FormCallback().RememberEditorPosition();
+    closes ? form.Close() : module.FormCallback().HideWindow();
     module.ShowEditor(EditorMode::Show);
     EXPECT_EQ(form.BoundsRect(), before) << closes;
   }
@@ -165,7 +165,7 @@ TEST_F(InstalledPluginWindow, ReportsAFixedSizeToTheWindowManager) {
   ASSERT_EQ(Windows().size(), 1u);
   TWrapperPluginForm& form = *Windows().front();
   for (const bool rolledUp : {false, true, false}) {
-    form.SetCaptionized(rolledUp);
+    form.SetRolledUp(rolledUp);
     EXPECT_EQ(form.Height() < 40, rolledUp);
     EXPECT_TRUE(RunUntil([&] { return MinHeightOfWindow(form.Left() + 5, form.Top() + 5) == form.Height(); }));
   }

@@ -123,14 +123,14 @@ TEST_F(PluginWindow, RemembersItsPositionWhenRolledUpOrMaximized) {
   TWrapperPluginForm& form = Open();
   form.SetBounds(100, 150, form.Width(), form.Height());
   const std::pair before{100, 150};
-  Click(&form, InCaption(form, *form.CaptionizeBtn).X, 12);
+  Click(&form, InCaption(form, *form.RollUpBtn).X, 12);
   EXPECT_GT(form.Left(), 100);
   EXPECT_EQ(window_->GetPosition(), before);
-  form.SetCaptionized(false);
+  form.SetRolledUp(false);
   form.SetBounds(100, 150, form.Width(), form.Height());
-  form.SetCaptionized(true);
+  form.SetRolledUp(true);
   EXPECT_EQ(window_->GetPosition(), before);
-  form.SetCaptionized(false);
+  form.SetRolledUp(false);
   form.SetMaximized(true);
   EXPECT_NE(form.Left(), 100);
   EXPECT_EQ(window_->GetPosition(), before);
@@ -178,7 +178,7 @@ TEST_F(PluginWindow, IsMaximizedForAnEditorFromALargerScreen) {
 TEST_F(PluginWindow, HidesButtonsWithoutRoomFromTheLeft) {
   module_.Programs = {u"One", u"Two"};
   TWrapperPluginForm& form = Open();
-  const std::vector<TControl*> buttons{form.PresetSelect, form.PrevPresetBtn, form.NextPresetBtn, form.CaptionizeBtn,
+  const std::vector<TControl*> buttons{form.PresetSelect, form.PrevPresetBtn, form.NextPresetBtn, form.RollUpBtn,
                                        form.CloseBtn};
   std::size_t shown = buttons.size();
   for (int width = 600; width > 60; --width) {
@@ -237,9 +237,9 @@ TEST_F(PluginWindow, SwitchesToTheSettingsOfThePlugin) {
   click();
   EXPECT_TRUE(module_.ShowsSettings);
   EXPECT_EQ(window_->GetActiveSheet(), 1);
-  form.SetCaptionized(true);
+  form.SetRolledUp(true);
   click();
-  EXPECT_FALSE(form.Captionized());
+  EXPECT_FALSE(form.RolledUp());
   EXPECT_FALSE(module_.ShowsSettings);
   window_->SetActiveSheet(1);
   EXPECT_TRUE(module_.ShowsSettings);
@@ -301,7 +301,7 @@ TEST_F(PluginWindow, ShowsTheProblemInPlaceOfTheEditor) {
       window_->OpenEditor();
       window_->Show();
     } else {
-      for (const bool rolledUp : {true, false}) form.SetCaptionized(rolledUp);
+      for (const bool rolledUp : {true, false}) form.SetRolledUp(rolledUp);
     }
     EXPECT_FALSE(Editor().IsOpen || form.EditorArea->Visible());
     EXPECT_TRUE(form.NoEditorLabel->Visible());
@@ -401,7 +401,7 @@ TEST_F(PluginWindow, FitsEveryScale) {
     const auto image = TDIB::CreateDIB(form.Width(), form.Height());
     PaintHostToDIB(&form, *image, 0, 0);
     image->SaveToFile(ToUtf16(BinDir() + "/pictures/plugin-window-" + std::to_string(ppi) + ".png"));
-    form.SetCaptionized(true);
+    form.SetRolledUp(true);
     EXPECT_EQ(form.Height(), form.PluginSheet->Top()) << "nothing shows below the title bar";
     window_.reset();
   }

@@ -368,7 +368,7 @@ TEST_F(EditorTest, ReceivesKeysAndWheelFromItsModule) {
       return std::optional<std::int64_t>(saved);
     };
     probe.Calls.clear();
-    for (const int key : {'C', 'S'}) EXPECT_TRUE(module->FormCallback().KeyDown(true, key, ssCtrl, 0));
+    for (const int key : {'C', 'S'}) EXPECT_TRUE(module->FormCallback().OfferKey(true, key, ssCtrl, 0));
     EXPECT_TRUE(saved);
     std::erase_if(probe.Calls, [](const std::string& call) { return call.starts_with("53"); });
     EXPECT_THAT(probe.Calls, ::testing::ElementsAre("59 99 0"));

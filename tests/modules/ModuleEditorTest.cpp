@@ -42,7 +42,7 @@ TEST_F(ModuleEditor, ReopensWhereItWasClosed) {
 
   // The window can also be hidden without closing the editor, by the user or together with other windows.
   FakeWindow* const window = FakeWindow::Last;
-  module_->FormCallback().RememberEditorPosition();
+  module_->FormCallback().HideWindow();
   EXPECT_FALSE(module_->FormCallback().IsOpen());
   module_->ShowEditor(EditorMode::Show, 0, {.KeepOpen = true});
   EXPECT_TRUE(window == FakeWindow::Last && window->Visible);

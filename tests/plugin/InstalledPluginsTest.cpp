@@ -178,8 +178,8 @@ TEST_F(InstalledPluginsTest, KeepPlayingWhenAnInstrumentIsAdded) {
       TModularIO *A, *B;
     } const places[] = {{sound, nullptr}, {sound, sound->Connections.front()->Input}, {midi, notes}};
     for (const auto& place : places) {
-      params.ConnectPortA = place.A;
-      params.ConnectPortB = place.B;
+      params.ConnectPort = place.A;
+      params.SecondPort = place.B;
       ASSERT_TRUE(Plug.AddModuleWithParams(params));
       EXPECT_EQ(sound->Connections.size(), 1u);
       EXPECT_EQ(sound->Connections.front()->Input->Module, Plug.Map->ToNode.get());
@@ -202,8 +202,8 @@ TEST_F(InstalledPluginsTest, LetAudioPassWhenTheyAreMissing) {
   *std::search(preset.begin(), preset.end(), name.begin(), name.end()) = std::byte('Q');
   ReplaceFile(params.FileName, preset);
 
-  params.ConnectPortA = Plug.Map->FromNode->ActiveOutputs[0];
-  params.ConnectPortA->ConnectTo(Plug.Map->ToNode->ActiveInputs[0]);
+  params.ConnectPort = Plug.Map->FromNode->ActiveOutputs[0];
+  params.ConnectPort->ConnectTo(Plug.Map->ToNode->ActiveInputs[0]);
   ASSERT_TRUE(Plug.AddModuleWithParams(params));
   EXPECT_FLOAT_EQ(Gain(), 1);
 }

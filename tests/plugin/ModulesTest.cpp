@@ -514,7 +514,7 @@ TEST_F(ModulesTest, ConnectsAModuleByDefaultIfTheRequestedPortWasDeleted) {
   TModularInput gone(Plug.Map->ToNode.get(), u"Gone", PortType::Audio, 2);  // not in any list of ports
   TPluginLoadParams params;
   params.FileName = folder.File(u"Gain.ovs");
-  params.ConnectPortA = &gone;
+  params.ConnectPort = &gone;
   first->SavePreset(params.FileName);
   Plug.DeleteModule(0, false, false);
   Plug.AddModuleWithParams(params);
@@ -536,7 +536,7 @@ TEST_F(ModulesTest, SoundsTheSameAfterAnEffectWasInserted) {
     Gain();  // new connections fade in
     const float before = Gain();
     EXPECT_NE(before, 0);
-    params.ConnectPortA = port;
+    params.ConnectPort = port;
     EXPECT_TRUE(Plug.AddModuleWithParams(params));
     Gain();
     EXPECT_FLOAT_EQ(Gain(), before);
@@ -550,7 +550,7 @@ TEST_F(ModulesTest, SoundsTheSameAfterAnEffectWasInserted) {
   in->Connections[0]->Gain = 0.5f;
   hasTheSameSound(in);
   EXPECT_EQ(in->Connections[0]->Gain, 0.5f) << "the level of a single connection stays before the effect";
-  params.ConnectPortB = Plug.EnableHostEventPort(false, 0);  // the port that the user has pressed before
+  params.SecondPort = Plug.EnableHostEventPort(false, 0);  // the port that the user has pressed before
   hasTheSameSound(out);
   EXPECT_FALSE(Plug.Map->Modules().back()->AllInputs[0]->Connections.empty()) << "the effect is not in use";
 }
@@ -578,8 +578,8 @@ TEST_F(ModulesTest, InsertsOnlyPluginsThatSendNotesIntoConnectionsForNotes) {
       Plug.DeleteModule(1, true, true);
       for (const auto& [a, b] : {std::pair(from, to), {from, nullptr}, {to, nullptr}}) {
         from->ConnectTo(to);
-        params.ConnectPortA = a;
-        params.ConnectPortB = b;
+        params.ConnectPort = a;
+        params.SecondPort = b;
         ASSERT_TRUE(Plug.AddModuleWithParams(params));
         const auto& probe = dynamic_cast<TModularPlugin&>(*Plug.Map->Modules()[1]);
         EXPECT_TRUE(from->IsConnectedTo(probe.VoiceInput()));
@@ -589,9 +589,9 @@ TEST_F(ModulesTest, InsertsOnlyPluginsThatSendNotesIntoConnectionsForNotes) {
       }
     }
   }
-  params.ConnectPortA = tone->ListIOs(false, PortType::Audio)[0];
-  params.ConnectPortA->ConnectTo(Plug.Map->ToNode->ActiveInputs[0], {.Muted = true});
-  params.ConnectPortB = from;
+  params.ConnectPort = tone->ListIOs(false, PortType::Audio)[0];
+  params.ConnectPort->ConnectTo(Plug.Map->ToNode->ActiveInputs[0], {.Muted = true});
+  params.SecondPort = from;
   ASSERT_TRUE(Plug.AddModuleWithParams(params));
   EXPECT_FALSE(from->Connections.back()->Muted) << "only the audio is muted";
   vst2Sends = vst3Sends = false;

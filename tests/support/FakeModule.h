@@ -40,9 +40,9 @@ class FakeModule final : public TPluginFormCallbackIntf {
   FakeEditor Editor;
   bool Settings = false, ShowsSettings = false, HasSample = false;
 
-  void FormClose() override { Calls.push_back("close"); }
-  void FormHide() override { Calls.push_back("hide"); }
-  void FormChanged() override { OnRename(); }
+  void WindowClosed() override { Calls.push_back("close"); }
+  void WindowHidden() override { Calls.push_back("hide"); }
+  void RenameRequested() override { OnRename(); }
   String GetProblem() override { return Problem; }
   bool HasPresets(bool) override { return !Programs.empty(); }
   void GetPresetInfo(std::vector<String>& programs, std::vector<String>&) override { programs = Programs; }
@@ -70,7 +70,7 @@ class FakeModule final : public TPluginFormCallbackIntf {
     Editor.Height = height;
   }
   void ForwardWindowMessage(TMessage&) override {}
-  bool KeyDown(bool down, int key, TShiftState, std::int64_t) override {
+  bool OfferKey(bool down, int key, TShiftState, std::int64_t) override {
     if (down) Keys.push_back(key);
     return true;
   }
@@ -79,7 +79,7 @@ class FakeModule final : public TPluginFormCallbackIntf {
   bool AcceptsFile(StringView fileName) override { return fileName.ends_with(u".wav"); }
   void LoadFile(StringView fileName) override { Calls.push_back("load " + ToUtf8(String(fileName))); }
   TChannelSample& GetChannelSample() override { return Sample; }
-  void SampleCommand() override { Calls.push_back("open sample"); }
+  void ChooseSample() override { Calls.push_back("open sample"); }
   void ShowSampleInBrowser() override {}
   bool ClearSample() override { return Sample.RemoveSample(); }
   void BeforeChange() override { Calls.push_back("change"); }

@@ -28,7 +28,7 @@ class FakeWindow final : public TPluginWindow {
   void OpenEditor() override {}
   void Show() override { SetVisible(true); }
   void Hide() override {
-    if (std::exchange(Visible, false)) Callback->FormHide();
+    if (std::exchange(Visible, false)) Callback->WindowHidden();
     SetVisible(false);
   }
   void BringToFront() override {}

@@ -34,7 +34,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   std::int64_t RequestForModule(TModularPlugin&, std::int64_t, std::int64_t, std::int64_t) override { return 0; }
   void ThreadingChanged() override {}
   void ShowHintMsg(StringView text, bool) override { Hints.emplace_back(text); }
-  void ShowHintWithLevel(StringView, int, int) override {}
+  void ShowHintWithProgress(StringView, int, int) override {}
   int MessageBox(StringView text, int) override {
     meshlo::MainQueue::RunQueued();  // like the event loop of a message box
     Messages.emplace_back(text);
@@ -45,7 +45,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
     Log.emplace_back(text);
     if (OnLog) OnLog();
   }
-  void NotifyEditorForm(TModularPlugin&) override {}
+  void EditorResized(TModularPlugin&) override {}
   void PluginChanged(TModularPlugin&, std::uint32_t flags) override { Changes.push_back(flags); }
   void AddModuleToMap(TModularPlugin&) override {}
   void SetParamLink(TModularPlugin&, int param, bool link, bool isInput) override {

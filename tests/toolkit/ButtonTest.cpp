@@ -343,15 +343,15 @@ TEST_F(Buttons, TitleBarButtonsControlTheirForm) {
   Click(form, 30, 30);
   EXPECT_FALSE(form->Maximized());
 
-  button->SetSysCommand(scCaptionize);
+  button->SetSysCommand(scRollUp);
   const int right = form->BoundsRect().Right, left = form->Left();
   button->Click();
-  EXPECT_TRUE(form->Captionized());
+  EXPECT_TRUE(form->RolledUp());
   EXPECT_EQ(form->BoundsRect().Right, right);
   button->Click();
   EXPECT_EQ(form->BoundsRect(), (TRect{left, 100, right, 250}));
   button->MouseUp(mbRight, 0, 5, 5);
-  EXPECT_TRUE(form->Captionized());
+  EXPECT_TRUE(form->RolledUp());
   EXPECT_EQ(form->Left(), left);
 
   button->SetSysCommand(scModalOk);

@@ -107,27 +107,27 @@ TEST_F(Forms, StayWithinReachAndSnapToEachOther) {
 
 TEST_F(Forms, RollUpAndRestore) {
   form_->Show();
-  form_->SetCaptionized(true);
+  form_->SetRolledUp(true);
   EXPECT_EQ(form_->Height(), 162) << "there is no smaller size to roll up to";
   form_->SetSizeLimits({100, 50}, {400, 300});
   form_->SetRolledUpSize({100, 20});
   form_->SetInnerBounds(300, 200, 220, 120);
-  form_->DoSetCaptionized(true, true);
+  form_->SetRolledUp(true, true);
   EXPECT_EQ(form_->InnerBoundsInParent(), (TRect{420, 200, 520, 220}));
   EXPECT_EQ(form_->GetInnerBoundsState().Height(), 120);
   form_->SetWindowState(wsMinimized);
-  EXPECT_TRUE(form_->Captionized());
+  EXPECT_TRUE(form_->RolledUp());
   form_->SetWindowState(wsNormal);
   form_->SetMaximized(true);
   EXPECT_EQ(form_->GetInnerBoundsState(), (TRect{300, 200, 520, 320}));
   form_->SetMaximized(false);
   EXPECT_EQ(form_->InnerBoundsInParent(), (TRect{300, 200, 520, 320})) << "not rolled up";
-  form_->DoSetCaptionized(true, true);
-  form_->SetCaptionized(false);
+  form_->SetRolledUp(true, true);
+  form_->SetRolledUp(false);
   EXPECT_EQ(form_->InnerBoundsInParent(), (TRect{420, 200, 640, 320}));
-  form_->SetCaptionized(true);
+  form_->SetRolledUp(true);
   form_->SetBounds(Screen->WorkAreaLeft(), 200, form_->Width(), form_->Height());
-  form_->DoSetCaptionized(false, true);
+  form_->SetRolledUp(false, true);
   EXPECT_EQ(form_->Left(), Screen->WorkAreaLeft()) << "the title bar must stay on the screen";
 }
 

@@ -40,8 +40,8 @@ void TSysBtn::PerformCommand() {
     case scMaximize:
       if (painted) painted->SetMaximized(!painted->Maximized());
       return;
-    case scCaptionize:
-      if (painted) painted->DoSetCaptionized(!painted->Captionized(), true);
+    case scRollUp:
+      if (painted) painted->SetRolledUp(!painted->RolledUp(), true);
       return;
     case scHelp:
       return Application->InvokeActiveControlHelp();
@@ -66,9 +66,9 @@ void TSysBtn::DblClick() {
 void TSysBtn::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   const TControlWatch self(this);
   auto* form = dynamic_cast<TCustomWPForm*>(Owner());
-  if (button == mbRight && sysCommand_ == scCaptionize && form) form->DoSetCaptionized(!form->Captionized(), false);
+  if (button == mbRight && sysCommand_ == scRollUp && form) form->SetRolledUp(!form->RolledUp(), false);
   if (self) Super::MouseUp(button, shift, x, y);
-  if (!self || (sysCommand_ != scMaximize && sysCommand_ != scCaptionize)) return;
+  if (!self || (sysCommand_ != scMaximize && sysCommand_ != scRollUp)) return;
   // The size of the form has changed, so the button may have moved away from the pointer.
   const TPoint point = ScreenToClient(GetCursorPos());
   SetMouseOver(PtInClientRect(point.X, point.Y));

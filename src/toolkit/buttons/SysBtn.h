@@ -9,7 +9,7 @@ enum TSysCommand : std::uint8_t {
   scSystemMenu,  // a double click closes the form
   scMinimize,
   scMaximize,
-  scCaptionize,  // rolls the form up to its title bar, and back
+  scRollUp,  // rolls the form up to its title bar, and back
   scHelp,
   scClose,
   scModalOk,

@@ -102,7 +102,7 @@ void TWPControl::PlaceDockedForms(int oldWidth, int oldHeight) {
   for (TWinControl* child : DeletionSafeList(WinControlList())) {
     auto* form = dynamic_cast<TCustomWPForm*>(child);
     if (!form || !form->ScreenSnap || form->Align() != alNone || form->Maximized()) continue;
-    const bool resizable = form->IsSizeable() && !form->Captionized();
+    const bool resizable = form->IsSizeable() && !form->RolledUp();
     TRect rect = form->BoundsRect();
     const bool resizesWidth = resizable && (form->Options & wpSnapHResize),
                resizesHeight = resizable && (form->Options & wpSnapVResize);

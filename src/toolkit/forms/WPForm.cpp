@@ -143,7 +143,7 @@ void TCustomWPForm::SetInnerBounds(int left, int top, int width, int height) {
 
 TRect TCustomWPForm::NormalBounds() {
   if (Maximized() && !RestoredBounds().Empty()) return RestoredBounds();
-  if (!Captionized()) return BoundsRect();
+  if (!RolledUp()) return BoundsRect();
   return WithFrame(Resized(InnerBoundsInParent(), restoreSize_, rolledUpToRight_), normalMargins_);
 }
 
@@ -153,7 +153,7 @@ void TCustomWPForm::SetInnerBoundsState(int left, int top, int width, int height
   if (Maximized()) {
     return SetRestoredBounds(WithFrame(Placed(GetInnerBoundsState(), left, top, width, height), normalMargins_));
   }
-  if (Captionized()) {
+  if (RolledUp()) {
     restoreSize_ = {width, height};
     const TRect inner = GetInnerRect();
     width = inner.Width();
@@ -204,17 +204,17 @@ bool TCustomWPForm::CanResize(int& newWidth, int& newHeight) {
   return true;
 }
 
-bool TCustomWPForm::Captionized() { return rolledUpSize_.Y < minSize_.Y && GetInnerRect().Height() <= rolledUpSize_.Y; }
+bool TCustomWPForm::RolledUp() { return rolledUpSize_.Y < minSize_.Y && GetInnerRect().Height() <= rolledUpSize_.Y; }
 
 void TCustomWPForm::SaveRestoreSize() {
-  if (drag_ != TDrag::None || Maximized() || Captionized()) return;
+  if (drag_ != TDrag::None || Maximized() || RolledUp()) return;
   const TRect inner = GetInnerRect();
   restoreSize_ = {inner.Width(), inner.Height()};
 }
 
-void TCustomWPForm::DoSetCaptionized(bool value, bool keepRight) {
+void TCustomWPForm::SetRolledUp(bool value, bool keepRight) {
   const bool possible = rolledUpSize_.Y < minSize_.Y;
-  if (Captionized() == value || !possible) return;
+  if (RolledUp() == value || !possible) return;
   if (Maximized()) SetMaximized(false);
   SaveRestoreSize();
   rolledUpToRight_ = keepRight;
@@ -226,7 +226,7 @@ void TCustomWPForm::DoSetCaptionized(bool value, bool keepRight) {
 
 void TCustomWPForm::SetMaximized(bool value) {
   if (Maximized() == value) return;
-  if (value) DoSetCaptionized(false, rolledUpToRight_);
+  if (value) SetRolledUp(false, rolledUpToRight_);
   SetWindowState(value ? wsMaximized : wsNormal);
   FrameMarginsChanged();
   Realign();

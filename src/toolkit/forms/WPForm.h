@@ -49,10 +49,10 @@ class TCustomWPForm : public TQuickContainer<TForm> {
 
   /// The size of the form when it is rolled up. It is also the lower limit while the mouse resizes the form.
   void SetRolledUpSize(TPoint size) { rolledUpSize_ = size; }
-  bool Captionized();
-  void SetCaptionized(bool value) { DoSetCaptionized(value, false); }
+  bool RolledUp();
+  void SetRolledUp(bool value) { SetRolledUp(value, false); }
   /// `keepRight` keeps the right edge in place instead of the left one.
-  void DoSetCaptionized(bool value, bool keepRight);
+  void SetRolledUp(bool value, bool keepRight);
   /// Also true while a maximized form is minimized along with the window that it belongs to.
   bool Maximized() const {
     return (WindowState() == wsMinimized ? StateBeforeMinimize() : WindowState()) == wsMaximized;

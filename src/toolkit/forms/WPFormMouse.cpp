@@ -100,8 +100,8 @@ void TCustomWPForm::EndDrag() {
 void TCustomWPForm::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
   if (button == mbLeft && !((shift & ssDouble) && (shift & ssExtra1))) {
     const TZone zone = BorderHitTest(x, y);
-    if (zone.Grip && Captionized()) {
-      SetCaptionized(false);
+    if (zone.Grip && RolledUp()) {
+      SetRolledUp(false);
     } else if (!zone.Nothing) {
       BeginDrag(this, shift, x, y, zone.Edge);
     }
