@@ -6,8 +6,8 @@
 #include "Peer.h"
 #include "bindings/SignalLibrary.h"
 #include "bindings/VectorLibrary.h"
+#include "editor/EditorResources.h"
 #include "editor/ModuleVisualObject.h"
-#include "editor/SynthResModule.h"
 #include "support/GraphModules.h"
 #include "support/WindowFixture.h"
 #include "toolkit/look/Look.h"
@@ -79,7 +79,7 @@ class OurScene : meshlo::testing::WindowTest {
     form_->Update();
   }
   TDIBmp* Picture(TModularModule&) {
-    return SynthResModule().GetPluginThumbnail(TSynthResModule::PluginPicture, {}, TPathManagerWrapper(nullptr));
+    return EditorResources().GetPluginThumbnail(TEditorResources::PluginPicture, {}, TPathManagerWrapper(nullptr));
   }
 
  private:
@@ -180,7 +180,7 @@ void DragOneOf500(benchmark::State& state) {
     state.counters["qt_ms"] = 1000 * their;
     state.counters["ratio"] = our / their;
   }
-  FreeSynthResModule();
+  FreeEditorResources();
   EndLook();
   EndWindowFramework();
 }

@@ -1,7 +1,7 @@
 #include "controls/DropSourceEx.h"
 #include "controls/FavDialogs.h"
 #include "editor/EditorForm.h"
-#include "editor/SynthResModule.h"
+#include "editor/EditorResources.h"
 #include "graph/ModularMap.h"
 #include "hosting/StateFile.h"
 #include "modules/ModularPlugin.h"
@@ -94,11 +94,11 @@ void TSynthEditorForm::HidePluginWindows() {
 TDIBmp* TSynthEditorForm::FindThumbnail(TModularModule& module) {
   const TModularMap& map = main_->GetMap();
   const auto* const plugin = dynamic_cast<const TModularPlugin*>(&module);
-  const String name = &module == map.FromNode.get() ? String(TSynthResModule::HostInPicture)
-                      : &module == map.ToNode.get() ? String(TSynthResModule::HostOutPicture)
+  const String name = &module == map.FromNode.get() ? String(TEditorResources::HostInPicture)
+                      : &module == map.ToNode.get() ? String(TEditorResources::HostOutPicture)
                                                     : module.GetInfoText();
-  return SynthResModule().GetPluginThumbnail(name, plugin ? plugin->LibraryBaseName : String(),
-                                             main_->GetPathManager());
+  return EditorResources().GetPluginThumbnail(name, plugin ? plugin->LibraryBaseName : String(),
+                                              main_->GetPathManager());
 }
 
 // --- Presets

@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "editor/SynthResModule.h"
+#include "editor/EditorResources.h"
 #include "modules/ModularPlugin.h"
 #include "plugin/MeshloPlug.h"
 #include "plugin/SavedState.h"
@@ -93,8 +93,8 @@ void TPluginCallback::EditorClosed(TModularPlugin& module) {
   main_.Request(HostRequest::EditorWindow, static_cast<std::int64_t>(module.FormCallback().GetEditorHandle()), false);
 }
 
-bool TPluginCallback::GetMenuAsTree() { return SynthResModule().MenuAsTree(); }
-void TPluginCallback::SetMenuAsTree(bool value) { SynthResModule().SetMenuAsTree(value); }
+bool TPluginCallback::GetMenuAsTree() { return EditorResources().MenuAsTree(); }
+void TPluginCallback::SetMenuAsTree(bool value) { EditorResources().SetMenuAsTree(value); }
 
 bool TPluginCallback::GetParamMenuEntry(TModularPlugin& module, int param, int item, TParamMenuLine& line) {
   const std::int32_t index = main_.FindParamLink(module, param);

@@ -10,7 +10,7 @@
 #include "controls/BaseVectorWheel.h"
 #include "controls/NameEdit.h"
 #include "dsp/WaveTables.h"
-#include "editor/SynthResModule.h"
+#include "editor/EditorResources.h"
 #include "platform/Clock.h"
 #include "platform/FloatingPoint.h"
 #include "platform/GuardedCall.h"
@@ -60,7 +60,7 @@ constexpr Unit Table[] = {
     {"plug-in database", nullptr, EndPluginScanner},
 
     // The editor.
-    {"shared editor resources", nullptr, FreeSynthResModule},
+    {"shared editor resources", nullptr, FreeEditorResources},
 };
 
 constinit UnitRunner runner{Table};

@@ -1,4 +1,4 @@
-#include "editor/SynthResModule.h"
+#include "editor/EditorResources.h"
 
 #include <algorithm>
 #include <memory>
@@ -16,7 +16,7 @@
 namespace meshlo {
 namespace {
 
-std::unique_ptr<TSynthResModule> resources;
+std::unique_ptr<TEditorResources> resources;
 
 constexpr StringView SettingsKey = u"Software\\Corvalis\\Shared\\Plugins", Section = u"Meshlo";
 constexpr StringView MenuAsTreeValue = u"Menu as tree";
@@ -25,9 +25,9 @@ struct TGlyph {
   StringView Name;
   char16_t Code;
 };
-constexpr TGlyph Glyphs[] = {{TSynthResModule::PluginPicture, 0xF501},
-                             {TSynthResModule::HostInPicture, 0xF421},
-                             {TSynthResModule::HostOutPicture, 0xF422}};
+constexpr TGlyph Glyphs[] = {{TEditorResources::PluginPicture, 0xF501},
+                             {TEditorResources::HostInPicture, 0xF421},
+                             {TEditorResources::HostOutPicture, 0xF422}};
 
 /// Adds a dark edge, so that light images stand out from a light background.
 void AddOutline(TDIBmp& picture) { picture.AddShadow(-DefaultDispMetrics->ScaleFloor(2), 16, 0, 0); }
@@ -77,22 +77,22 @@ std::map<String, String> ListThumbnails(const TPathManagerWrapper& paths) {
 
 }  // namespace
 
-TSynthResModule& SynthResModule() {
-  if (!resources) resources = std::make_unique<TSynthResModule>();
+TEditorResources& EditorResources() {
+  if (!resources) resources = std::make_unique<TEditorResources>();
   return *resources;
 }
 
-void FreeSynthResModule() { resources.reset(); }
+void FreeEditorResources() { resources.reset(); }
 
-TSynthResModule::TSynthResModule() : menuAsTree_(TRegIniFile(SettingsKey).ReadBool(Section, MenuAsTreeValue, true)) {}
+TEditorResources::TEditorResources() : menuAsTree_(TRegIniFile(SettingsKey).ReadBool(Section, MenuAsTreeValue, true)) {}
 
-TSynthResModule::~TSynthResModule() { MainQueue::Remove(this); }
+TEditorResources::~TEditorResources() { MainQueue::Remove(this); }
 
-void TSynthResModule::SetMenuAsTree(bool value) {
+void TEditorResources::SetMenuAsTree(bool value) {
   if (std::exchange(menuAsTree_, value) != value) TRegIniFile(SettingsKey).WriteBool(Section, MenuAsTreeValue, value);
 }
 
-TDIBmp* TSynthResModule::GetGlyph(StringView name) {
+TDIBmp* TEditorResources::GetGlyph(StringView name) {
   const auto glyph = std::ranges::find_if(Glyphs, [name](const TGlyph& g) { return SameText(g.Name, name); });
   if (glyph == std::end(Glyphs)) return nullptr;
   Owned<TDIBmp>& picture = pictures_[{String(glyph->Name), DefaultDispMetrics->GraphicsPPI}];
@@ -102,7 +102,7 @@ TDIBmp* TSynthResModule::GetGlyph(StringView name) {
 
 /// A project requests hundreds of images at once, and new files can appear at any time, so the list is kept for one
 /// turn of the main thread.
-String TSynthResModule::FindThumbnail(StringView name, const TPathManagerWrapper& paths) {
+String TEditorResources::FindThumbnail(StringView name, const TPathManagerWrapper& paths) {
   if (!thumbnails_) {
     thumbnails_ = ListThumbnails(paths);
     MainQueue::Queue([this] { thumbnails_.reset(); }, this);
@@ -111,7 +111,7 @@ String TSynthResModule::FindThumbnail(StringView name, const TPathManagerWrapper
   return found == thumbnails_->end() ? String() : found->second;
 }
 
-TDIBmp* TSynthResModule::GetFile(const String& path) {
+TDIBmp* TEditorResources::GetFile(const String& path) {
   const auto [place, isNew] = pictures_.try_emplace({path, DefaultDispMetrics->GraphicsPPI});
   Owned<TDIBmp>& picture = place->second;
   if (isNew) {  // a damaged file is tried only once
@@ -128,7 +128,7 @@ TDIBmp* TSynthResModule::GetFile(const String& path) {
   return picture.get();
 }
 
-TDIBmp* TSynthResModule::GetPluginThumbnail(StringView name, StringView fallback, const TPathManagerWrapper& paths) {
+TDIBmp* TEditorResources::GetPluginThumbnail(StringView name, StringView fallback, const TPathManagerWrapper& paths) {
   if (TDIBmp* glyph = GetGlyph(name)) return glyph;
   for (const StringView candidate : {name, fallback}) {
     if (candidate.empty()) continue;

@@ -1,4 +1,4 @@
-#include "editor/SynthResModule.h"
+#include "editor/EditorResources.h"
 
 #include "platform/Files.h"
 #include "runtime/Streams.h"
@@ -25,7 +25,7 @@ class SharedResources : public ToolkitTest {
     }
   }
   void TearDown() override {
-    FreeSynthResModule();
+    FreeEditorResources();
     ToolkitTest::TearDown();
   }
   /// Writes an image of the given width.
@@ -37,10 +37,10 @@ class SharedResources : public ToolkitTest {
   }
   /// Returns the width of a plug-in's image without the outline, or 0 for the generic image.
   int WidthOf(StringView name, StringView fallback = {}) {
-    TDIBmp* const picture = SynthResModule().GetPluginThumbnail(name, fallback, paths_);
+    TDIBmp* const picture = EditorResources().GetPluginThumbnail(name, fallback, paths_);
     const int outline = 2 * 2;
-    return picture == SynthResModule().GetPluginThumbnail(u"PLUGIN.png", {}, paths_) ? 0
-                                                                                     : picture->GetWidth() - outline;
+    return picture == EditorResources().GetPluginThumbnail(u"PLUGIN.png", {}, paths_) ? 0
+                                                                                      : picture->GetWidth() - outline;
   }
 
   static constexpr std::pair<std::uint32_t, StringView> Folders[] = {{PathId::Thumbnails, u"Thumbnails/"},
@@ -73,9 +73,9 @@ TEST_F(SharedResources, FindTheImageOfAPluginByItsName) {
 }
 
 TEST_F(SharedResources, KeepTheUsersSettings) {
-  EXPECT_TRUE(SynthResModule().MenuAsTree());
-  SynthResModule().SetMenuAsTree(false);
-  FreeSynthResModule();
-  EXPECT_FALSE(SynthResModule().MenuAsTree());
-  SynthResModule().SetMenuAsTree(true);
+  EXPECT_TRUE(EditorResources().MenuAsTree());
+  EditorResources().SetMenuAsTree(false);
+  FreeEditorResources();
+  EXPECT_FALSE(EditorResources().MenuAsTree());
+  EditorResources().SetMenuAsTree(true);
 }

@@ -10,10 +10,10 @@ namespace meshlo {
 class TPathManagerWrapper;
 
 /// Data that all instances share: the images of plug-ins, and settings that apply to all instances. Main thread only.
-class TSynthResModule {
+class TEditorResources {
  public:
-  TSynthResModule();
-  ~TSynthResModule();
+  TEditorResources();
+  ~TEditorResources();
 
   /// Whether preset menus show folders as submenus. Otherwise, folders are titles.
   bool MenuAsTree() const { return menuAsTree_; }
@@ -41,7 +41,7 @@ class TSynthResModule {
 };
 
 /// Creates the object on first use.
-TSynthResModule& SynthResModule();
-void FreeSynthResModule();
+TEditorResources& EditorResources();
+void FreeEditorResources();
 
 }  // namespace meshlo
