@@ -33,7 +33,7 @@ GlyphFont::GlyphFont(const std::string& file, const TQFFontParams& params)
 void GlyphFont::GetMetrics(TQFMetrics* metrics) {
   metrics->Ascent = static_cast<std::int32_t>(std::lrint(metrics_.Ascent));
   metrics->LineSpacing = static_cast<float>(metrics_.LineSpacing);
-  metrics->TextHeight = static_cast<float>(metrics_.CapitalHeight);
+  metrics->CapitalHeight = static_cast<float>(metrics_.CapitalHeight);
   metrics->EmWidth = static_cast<float>(metrics_.EmWidth);
 }
 

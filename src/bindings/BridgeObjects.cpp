@@ -122,7 +122,7 @@ VstWindow CreateVstWindow2(void* parentView, bool flag1, bool flag2, float width
 void CloseVstWindow(VstWindow window) { Cocoa.QNVstWindowClose(window); }
 void SetVstWindowBounds(VstWindow window, float x, float y, float width, float height) {
   Cocoa.QNVstWindowSetBounds(window, x, y, width, height);
-  UpdateVstWindowParent(window);
+  RaiseVstWindow(window);
 }
 void SetVstWindowSize(VstWindow window, int width, int height) { Cocoa.QNVstWindowSetSize(window, width, height); }
 TPoint GetVstWindowSize(VstWindow window) {
@@ -130,6 +130,6 @@ TPoint GetVstWindowSize(VstWindow window) {
   Cocoa.QNVstWindowGetSize(window, &size);
   return {std::int32_t(size.Width), std::int32_t(size.Height)};
 }
-void UpdateVstWindowParent(VstWindow window) { Cocoa.QNVstWindowUpdateParent(window); }
+void RaiseVstWindow(VstWindow window) { Cocoa.QNVstWindowUpdateParent(window); }
 
 }  // namespace meshlo

@@ -95,6 +95,6 @@ void SetVstWindowSize(VstWindow window, int width, int height);
 /// Returns a size of 0 if there is no such window.
 TPoint GetVstWindowSize(VstWindow window);
 /// Raises the window above the views around it.
-void UpdateVstWindowParent(VstWindow window);
+void RaiseVstWindow(VstWindow window);
 
 }  // namespace meshlo

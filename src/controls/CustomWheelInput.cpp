@@ -103,7 +103,7 @@ void TCustomWheel::MoveBy(TShiftState shift, double distance) {
     }
   }
   const TControlWatch self(this);
-  SetValueEx(std::llrint(pos / StepLength()) + Min(), true, (shift & ssExtra1) || Has(wwTweakSmoothing));
+  SetValueEx(std::llrint(pos / StepLength()) + Min(), true, (shift & ssTouch) || Has(wwTweakSmoothing));
   if (!self || !Has(wwDelayedChange)) return;
   constexpr int atRest = 60;
   StartSharedTimer(atRest, On<&TCustomWheel::DelayedRelease>(this));
@@ -134,7 +134,7 @@ void TCustomWheel::MouseDown(TMouseButton button, TShiftState shift, int x, int 
   rightPressUsed_ = false;
   if (button == mbRight && PopupMenu()) return;
 
-  const bool doubleTap = button == mbLeft && (shift & ssDouble) && (shift & ssExtra1);
+  const bool doubleTap = button == mbLeft && (shift & ssDouble) && (shift & ssTouch);
   if (button == mbMiddle || (DefaultValue() != NoDefaultValue && ((shift & ssAlt) || doubleTap))) {
     rightPressUsed_ = button == mbRight;
     ResetToDefault();
@@ -159,7 +159,7 @@ void TCustomWheel::MouseDown(TMouseButton button, TShiftState shift, int x, int 
     const int far = shift & ssShift ? RoundToInt(32 * DispMetrics().TextScale) : 0;
     stepDir_ = button == mbX1 ? -1 - far : 1 + far;
     drag_ = TDrag::ButtonSteps;
-  } else if ((shift & ssShift) || ((shift & ssExtra1) && (Touch.TabletOptions & toPressAndHold))) {
+  } else if ((shift & ssShift) || ((shift & ssTouch) && (Touch.TabletOptions & toPressAndHold))) {
     stepDir_ = 0;
   }
   if (stepDir_ != 0) {
@@ -189,7 +189,7 @@ void TCustomWheel::BeginDrag(TShiftState shift) {
     return ReleaseQuickCapture(this);
   }
   drag_ = TDrag::Mouse;
-  penDrag_ = (shift & (ssExtra1 | ssExtra2)) != 0;
+  penDrag_ = (shift & (ssTouch | ssPen)) != 0;
   sidewaysDistance_ = 0;
   ControlStyle |= csDoubleClicks;
   if (pausesOff_ && GetPauseMarkMode() != TPauseMarks::None) InvalidateValue();
@@ -244,7 +244,7 @@ void TCustomWheel::EndMouseDrag(TShiftState shift) {
   const AtExit released([&] {
     if (!self) return;
     if (marksChange) InvalidateValue();
-    if (FXWhen == FX_OnOver && ((shift & ssExtra1) || !hover_)) SetFXActive(false);
+    if (FXWhen == FX_OnOver && ((shift & ssTouch) || !hover_)) SetFXActive(false);
   });
   EndHold(stepped);
 }
@@ -368,7 +368,7 @@ void TCustomWheel::DoTouch() {
     const TPointD before = std::exchange(touchAt_, at);
     float x = 0, y = 0;
     TouchPointDelta(point, x, y);
-    DragBy(ssExtra1, (before.Y - at.Y) * scale, (at.X - before.X) * scale, std::abs(DragsHorizontally() ? y : x));
+    DragBy(ssTouch, (before.Y - at.Y) * scale, (at.X - before.X) * scale, std::abs(DragsHorizontally() ? y : x));
   }
 }
 

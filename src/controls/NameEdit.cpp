@@ -63,7 +63,7 @@ void TNameEditForm::Form(FormReader& f) {
     edit.SetBorderStyle(TQuickBorderStyle::bsNone);
     edit.SetTextMargins(1, 0);
   });
-  form->Color1Btn = &f.Add<TQuickBtn>(u"Color1Btn", [&](TQuickBtn& button) {
+  form->ColorBtn = &f.Add<TQuickBtn>(u"Color1Btn", [&](TQuickBtn& button) {
     button.SetVisible(false);
     button.SetAlign(alRight);
     button.AlignWithMargins = true;
@@ -76,7 +76,7 @@ void TNameEditForm::Form(FormReader& f) {
     button.SetHint(u"|^^F2 / F3^Select color");
     button.OnMouseDown = On<&TNameEditForm::ColorPressed>(form);
   });
-  form->TypeInOptionsPanel = &f.Add<TVectorPanel>(u"TypeInOptionsPanel", [&](TVectorPanel& panel) {
+  form->UnitPanel = &f.Add<TVectorPanel>(u"TypeInOptionsPanel", [&](TVectorPanel& panel) {
     panel.SetVisible(false);
     panel.SetBounds(0, 0, 42, 23);
     panel.SetStyle(psSober);
@@ -94,10 +94,10 @@ void TNameEditForm::Form(FormReader& f) {
         button.OnClick = On<&TNameEditForm::UnitClicked>(form);
       });
     };
-    form->CustomEventTypeBtn = add(u"CustomEventTypeBtn", 2);
-    form->DefaultEventTypeBtn = add(u"DefaultEventTypeBtn", 22);
-    form->DefaultEventTypeBtn->SetCaption(ValueKinds[0].Label);
-    form->DefaultEventTypeBtn->SetHint(u"|Type in normalized value (0-1) or %");
+    form->UnitBtn = add(u"CustomEventTypeBtn", 2);
+    form->PlainNumberBtn = add(u"DefaultEventTypeBtn", 22);
+    form->PlainNumberBtn->SetCaption(ValueKinds[0].Label);
+    form->PlainNumberBtn->SetHint(u"|Type in normalized value (0-1) or %");
   });
 }
 
@@ -135,7 +135,7 @@ bool TNameEditForm::Edit(int x, int y, TRequest& request) {
   const bool accepted = ShowModal() == mrOk;
   if (accepted) {
     request.Text = NameEdit->Text();
-    if (request.Color != NoNameColor) request.Color = Color1Btn->Color();
+    if (request.Color != NoNameColor) request.Color = ColorBtn->Color();
   }
   request.Kind = request_.Kind;
   if (request.Color != NoNameColor) AddToColorHistory(request.Color);
@@ -148,35 +148,35 @@ void TNameEditForm::ShowUnits() {
     request_.Kind = 0;
     return;
   }
-  CustomEventTypeBtn->Tag = kind;
-  CustomEventTypeBtn->SetCaption(TranslateText(ValueKinds[kind].Label));
-  CustomEventTypeBtn->SetHint(TranslateText(u"|Type in value as:") + u" " + TranslateText(ValueKinds[kind].Name));
-  DefaultEventTypeBtn->SetDown(true);  // pressed buttons look faint: the other one is active
-  DefaultEventTypeBtn->SetVisible(kind != PlainValueKind);
-  TypeInOptionsPanel->SetWidth(kind == PlainValueKind ? 21 : 42);
-  TypeInOptionsPanel->Show();
+  UnitBtn->Tag = kind;
+  UnitBtn->SetCaption(TranslateText(ValueKinds[kind].Label));
+  UnitBtn->SetHint(TranslateText(u"|Type in value as:") + u" " + TranslateText(ValueKinds[kind].Name));
+  PlainNumberBtn->SetDown(true);  // pressed buttons look faint: the other one is active
+  PlainNumberBtn->SetVisible(kind != PlainValueKind);
+  UnitPanel->SetWidth(kind == PlainValueKind ? 21 : 42);
+  UnitPanel->Show();
 }
 
 /// Places the text at the top, with buttons and title below it, and units or color on the right.
 void TNameEditForm::Arrange() {
   const int row = NameEdit->QuickFont()->RowHeight(1), frame = FrameMargins().Top;
   const int height = 2 + row + 22;
-  const bool units = TypeInOptionsPanel->Visible(), color = request_.Color != NoNameColor;
-  const int width = 7 * row + (units ? TypeInOptionsPanel->Width() : 0) + (color ? height : 0);
+  const bool units = UnitPanel->Visible(), color = request_.Color != NoNameColor;
+  const int width = 7 * row + (units ? UnitPanel->Width() : 0) + (color ? height : 0);
   SetSizeLimits({0, 0}, {width, height});
   SetInnerBounds(MaxInt, MaxInt, width, height);
   int right = width;
   if (units) {
-    right -= TypeInOptionsPanel->Width();
-    TypeInOptionsPanel->SetBounds(frame + right, frame, TypeInOptionsPanel->Width(), row);
+    right -= UnitPanel->Width();
+    UnitPanel->SetBounds(frame + right, frame, UnitPanel->Width(), row);
     NameEdit->SetAlign(alLeft);
     NameEdit->SetWidth(right - 4);
     right = width;
   }
   if (color) {
-    Color1Btn->Show();  // aligns the button, which changes its height
-    Color1Btn->SetWidth(RoundToInt(Color1Btn->Height() * 0.85));
-    right = Color1Btn->Left() - 6;
+    ColorBtn->Show();  // aligns the button, which changes its height
+    ColorBtn->SetWidth(RoundToInt(ColorBtn->Height() * 0.85));
+    right = ColorBtn->Left() - 6;
   }
   MakeFixedSize();
   NewCaption->SetBounds(frame, NameEdit->Top() + NameEdit->Height() - 1, right - frame, NewCaption->Height());
@@ -201,7 +201,7 @@ void TNameEditForm::Place(int x, int y) {
 }
 
 void TNameEditForm::KeyPressed(TObject*, std::uint16_t& key, TShiftState) {
-  const bool color = Color1Btn->Visible();
+  const bool color = ColorBtn->Visible();
   if (key == VK_RETURN) {
     SetModalResult(mrOk);
   } else if (key == VK_F1 + 1) {
@@ -217,7 +217,7 @@ void TNameEditForm::KeyPressed(TObject*, std::uint16_t& key, TShiftState) {
 // --- The color
 
 void TNameEditForm::SetNameColor(TColor value) {
-  Color1Btn->SetColor(value);
+  ColorBtn->SetColor(value);
   const TPickedColor shade = TPickedColor::Of(value);
   // The selection has a dark shade of the color.
   NameEdit->SetSelColor(SwapRedBlueOpaque(HSLToColor(shade.Hue, 0.38f, shade.Sat)));
@@ -231,7 +231,7 @@ void TNameEditForm::ColorPressed(TObject*, TMouseButton button, TShiftState, int
 void TNameEditForm::PickColor() {
   const Owned<TPaletteEditorForm> editor(New<TPaletteEditorForm>(nullptr));
   editor->Placement = {Left() + Width(), Top()};
-  editor->CurColor = Color1Btn->Color();
+  editor->CurColor = ColorBtn->Color();
   if (editor->Execute()) SetNameColor(editor->CurColor);
 }
 
@@ -247,7 +247,7 @@ void TNameEditForm::SelectRandomColor() {
 
 void TNameEditForm::UnitClicked(TObject* sender) {
   auto* clicked = static_cast<TQuickBtn*>(sender);
-  for (TQuickBtn* button : {DefaultEventTypeBtn, CustomEventTypeBtn}) button->SetDown(button != clicked);
+  for (TQuickBtn* button : {PlainNumberBtn, UnitBtn}) button->SetDown(button != clicked);
   const int kind = static_cast<int>(clicked->Tag);
   if (std::exchange(request_.Kind, kind) == kind || !request_.Convert) return;
   String text = NameEdit->Text();

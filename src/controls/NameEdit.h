@@ -32,10 +32,10 @@ class TNameEditForm : public TOVBaseVectorForm {
   };
 
   TQuickEdit* NameEdit = nullptr;
-  TQuickBtn* Color1Btn = nullptr;
+  TQuickBtn* ColorBtn = nullptr;
   TSysBtn* OkBtn = nullptr;
-  TVectorPanel* TypeInOptionsPanel = nullptr;
-  TQuickBtn *DefaultEventTypeBtn = nullptr, *CustomEventTypeBtn = nullptr;  // for a plain number, and for the unit
+  TVectorPanel* UnitPanel = nullptr;
+  TQuickBtn *PlainNumberBtn = nullptr, *UnitBtn = nullptr;  // for a plain number, and for the unit
 
   static void Form(FormReader& f);
   using Super::Create;

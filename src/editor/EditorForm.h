@@ -139,7 +139,7 @@ class TSynthEditorForm : public TWPControlForm {
   void RootPopupOpens(TObject*);
   /// Called for shortcuts, which run a command without opening the menu. Clears the point at which the menu was last
   /// open, because the command must not use it.
-  void ForgetMenuPlace(TObject*, TWMKey&, TBeforeIsShortcutResult&) { RootPopup->SetPopupPoint({-1, -1}); }
+  void ForgetMenuPlace(TObject*, TWMKey&, TBeforeShortcutResult&) { RootPopup->SetPopupPoint({-1, -1}); }
   void MinimapPopupOpens(TObject*, TPoint&);
   void ParamMenuClicked(TObject* item);
 

@@ -35,7 +35,7 @@ void TSynthEditorForm::Form(FormReader& f) {
     menu.SetAutoHotkeys(maManual);
     menu.SetAutoLineReduction(maManual);
     menu.OnPopup = On<&TSynthEditorForm::RootPopupOpens>(form);
-    menu.OnBeforeIsShortCut = On<&TSynthEditorForm::ForgetMenuPlace>(form);
+    menu.OnBeforeShortCut = On<&TSynthEditorForm::ForgetMenuPlace>(form);
   });
   form->MinimapPopup = &f.Add<TQuickPopupMenu>(u"MinimapPopup");
   form->PresetPopup = &f.Add<TPresetMenu>(u"PresetPopup", [&](TPresetMenu& menu) {

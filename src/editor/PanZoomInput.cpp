@@ -39,7 +39,7 @@ void TPanZoomScene::DoGesture(const TGestureEventInfo& info, bool& handled) {
       panPoint_ = info.Location;
     } else if (info.Flags & gfEnd) {
       for (const TScrollAxis axis : {HorizontalAxis, VerticalAxis}) {
-        if (TNumBar* bar = ScrollBar(axis)) bar->Change();
+        if (TNumBar* bar = ScrollBar(axis)) bar->EndGesture();
       }
     } else {
       ScrollTo(HorizontalAxis, panScroll_.X + panPoint_.X - info.Location.X, smAnimate | smDrag);
@@ -134,9 +134,9 @@ void TPanZoomScene::PaintZoomRect(TDIB& image) {
       std::max(line, std::min(RoundToInt(std::min(r.Width(), r.Height()) * 0.25), metrics.ScaleFloor(6)));
   const TRect inner = Grown(r, -line);
   image.SetDrawMode(TDIBPixelMode::pmAdd);
-  image.SetTextOffsets(static_cast<std::uint8_t>(inner.Left), static_cast<std::uint8_t>(inner.Top));
+  image.SetPatternOrigin(static_cast<std::uint8_t>(inner.Left), static_cast<std::uint8_t>(inner.Top));
   image.FillHatchRect(inner, ColorScaleARGB(color, 26), ColorScaleARGB(color, 18), ColorScaleARGB(color, 22), 1);
-  image.ClearTextOffsets();
+  image.ClearPatternOrigin();
   image.SetDrawMode(TDIBPixelMode::pmNormal);
   image.FrameRoundRect(r, radius, line, color, 256);
 }

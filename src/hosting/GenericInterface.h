@@ -71,8 +71,8 @@ enum : std::uint32_t {
   Right = 0x10,
   Middle = 0x20,
   Double = 0x40,
-  Extra1 = 0x80,
-  Extra2 = 0x100,
+  Touch = 0x80,
+  Pen = 0x100,
   Super = 0x200,
 };
 }

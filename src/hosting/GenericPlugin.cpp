@@ -49,9 +49,9 @@ std::uint32_t Translate(std::uint32_t bits, std::span<const Bit> table) {
 enum PluginAbility : std::uint32_t { RendersBuffers = 2, NeedsTicks = 32 };
 
 constexpr Bit ModifierBits[] = {
-    {ssShift, generic::Modifier::Shift},   {ssCtrl, generic::Modifier::Ctrl},     {ssAlt, generic::Modifier::Alt},
-    {ssLeft, generic::Modifier::Left},     {ssRight, generic::Modifier::Right},   {ssMiddle, generic::Modifier::Middle},
-    {ssDouble, generic::Modifier::Double}, {ssExtra1, generic::Modifier::Extra1}, {ssExtra2, generic::Modifier::Extra2},
+    {ssShift, generic::Modifier::Shift},   {ssCtrl, generic::Modifier::Ctrl},   {ssAlt, generic::Modifier::Alt},
+    {ssLeft, generic::Modifier::Left},     {ssRight, generic::Modifier::Right}, {ssMiddle, generic::Modifier::Middle},
+    {ssDouble, generic::Modifier::Double}, {ssTouch, generic::Modifier::Touch}, {ssPen, generic::Modifier::Pen},
     {ssSuper, generic::Modifier::Super},
 };
 

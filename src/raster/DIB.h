@@ -38,7 +38,7 @@ constexpr int ClipImage = 1, ClipVector = 2;
 
 /// Flags for FillRectGradient: GradientWithoutEnds starts and ends with mixed colors instead of the pure ones,
 /// GradientSquared makes the second color appear later, and GradientKeepsPattern uses the origin set by
-/// SetTextOffsets.
+/// SetPatternOrigin.
 constexpr int GradientWithoutEnds = 1, GradientSquared = 2, GradientKeepsPattern = 4;
 
 /// Flags for ScaleImage and SetPPI. Without any, shrinking averages pixels, and enlarging keeps edges sharp.
@@ -169,8 +169,8 @@ class TDIB : public TGraphic {
   void FillRectGradient(const TRect& rect, TPixel color1, TPixel color2, int alpha, int flags = 0);
   void FillHatchRect(const TRect& rect, TPixel color1, TPixel color2, TPixel color3, int style);
   /// Sets the position where dither and hatch patterns begin.
-  void SetTextOffsets(std::uint8_t x, std::uint8_t y) { patternX_ = x, patternY_ = y; }
-  void ClearTextOffsets() { SetTextOffsets(0, 0); }
+  void SetPatternOrigin(std::uint8_t x, std::uint8_t y) { patternX_ = x, patternY_ = y; }
+  void ClearPatternOrigin() { SetPatternOrigin(0, 0); }
 
   // Anti-aliased shapes. The center of a pixel has whole coordinates; opacity is 0 to 1.
 

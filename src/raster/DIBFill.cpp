@@ -150,7 +150,7 @@ void TDIB::FillRectGradient(const TRect& area, TPixel color1, TPixel color2, int
   TRect rect = area;
   if (bitDepth_ != 32 || alpha < 1 || !ClipToRect(rect)) return;
   if (!(flags & GradientKeepsPattern))
-    SetTextOffsets(static_cast<std::uint8_t>(area.Left), static_cast<std::uint8_t>(area.Top));
+    SetPatternOrigin(static_cast<std::uint8_t>(area.Left), static_cast<std::uint8_t>(area.Top));
 
   const int ends = flags & GradientWithoutEnds ? 1 : 0;
   const double top = area.Top;
@@ -181,7 +181,7 @@ void TDIB::FillRectGradient(const TRect& area, TPixel color1, TPixel color2, int
     }
     WritePatternRow({rect.Left, y, rect.Right, y + 1}, pattern, alpha);
   }
-  if (!(flags & GradientKeepsPattern)) ClearTextOffsets();
+  if (!(flags & GradientKeepsPattern)) ClearPatternOrigin();
 }
 
 void TDIB::FillHatchRect(const TRect& area, TPixel color1, TPixel color2, TPixel color3, int style) {

@@ -199,12 +199,12 @@ std::vector<TQFCharPos> TQuickFont::LayoutTextPositions(StringView text, TRectD&
 
 std::int32_t TQuickFont::LineHeight() { return RoundToInt(Metrics().LineSpacing * YSpacing); }
 
-std::int32_t TQuickFont::CenteredHeight() { return 2 * Metrics().Ascent - RoundToInt(Metrics().TextHeight) - 1; }
+std::int32_t TQuickFont::CenteredHeight() { return 2 * Metrics().Ascent - RoundToInt(Metrics().CapitalHeight) - 1; }
 
 std::int32_t TQuickFont::RowHeight(float factor) {
-  const std::int32_t text = RoundToInt(Metrics().TextHeight);
+  const std::int32_t text = RoundToInt(Metrics().CapitalHeight);
   // An odd margin centers the text.
-  return text + ((RoundToInt(Metrics().TextHeight * 2.5 * factor) - text) | 1);
+  return text + ((RoundToInt(Metrics().CapitalHeight * 2.5 * factor) - text) | 1);
 }
 
 float TQuickFont::ItalicSlant() {

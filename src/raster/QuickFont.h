@@ -77,7 +77,7 @@ class TQuickFont : public TPersistent {
   std::int32_t LineHeight();
   float RawLineHeight() { return Metrics().LineSpacing; }
   /// Returns the height of capital letters.
-  float TextHeight() { return Metrics().TextHeight; }
+  float CapitalHeight() { return Metrics().CapitalHeight; }
   std::int32_t Ascent() { return Metrics().Ascent; }
   std::int32_t CenteredHeight();
   std::int32_t RowHeight(float factor);

@@ -45,7 +45,7 @@ void ReleaseScratchDIB(TDIB* image) {
   }
 }
 
-void FreeAllScratchDIBs() {
+void FreeUnusedScratchDIBs() {
   std::erase_if(Pool(), [](const Scratch& scratch) { return !scratch.InUse; });
 }
 

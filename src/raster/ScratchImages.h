@@ -11,6 +11,6 @@ namespace meshlo {
 TDIB* AcquireScratchDIB(std::int32_t width, std::int32_t height, bool memoryImage = false);
 void ReleaseScratchDIB(TDIB* image);
 /// Frees the images that are not in use.
-void FreeAllScratchDIBs();
+void FreeUnusedScratchDIBs();
 
 }  // namespace meshlo

@@ -39,7 +39,7 @@ void TPlugHelper::Add(TNativeVanticPlug& plug) {
   if (!Application) return;
   Application->OnException = On<&TPlugHelper::HandleException>(this);
   Application->OnHint = On<&TPlugHelper::ShowHint>(this);
-  Application->OnApplicationEvent1002 = On<&TPlugHelper::HandleNotice>(this);
+  Application->OnNotice = On<&TPlugHelper::HandleNotice>(this);
   Application->OnGetHostWindow = On<&TPlugHelper::GetHostWindow>(this);
   SuppressIdleHints = true;  // Hover replaces the framework's own search
 }
@@ -53,7 +53,7 @@ void TPlugHelper::Remove(TNativeVanticPlug& plug) {
   if (!instances_.empty() || !Application) return;
   Application->OnException = nullptr;
   Application->OnHint = nullptr;
-  Application->OnApplicationEvent1002 = nullptr;
+  Application->OnNotice = nullptr;
   Application->OnGetHostWindow = nullptr;
 }
 

@@ -157,7 +157,7 @@ void TCustomActionList::Change() {
   for (TCustomAction* action : DeletionSafeList(actions_)) action->OnChange(action);
 }
 
-bool TCustomActionList::IsShortCut(TWMKey& message) {
+bool TCustomActionList::HandleShortCut(TWMKey& message) {
   const TShortCut wanted = ShortCut(LowWord(message.WParam), KeyDataToShiftState(message.LParam));
   if (wanted == 0) return false;
   const auto found = std::ranges::find_if(actions_, [wanted](TCustomAction* action) {

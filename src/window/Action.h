@@ -121,7 +121,7 @@ class TCustomActionList : public TComponent {
   void SetImages(TCustomImageList* value);
   /// Calls OnChange of the list, then OnChange of each action.
   virtual void Change();
-  bool IsShortCut(TWMKey& message);
+  bool HandleShortCut(TWMKey& message);
 
  private:
   friend class TCustomAction;

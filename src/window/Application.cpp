@@ -107,7 +107,7 @@ void TApplication::HandleAppEvent(TEventData& event) {
     case ApplicationEvent::TerminateRequest:
       return RequestTermination(event);
     case ApplicationEvent::Notice:
-      return OnApplicationEvent1002(this);
+      return OnNotice(this);
     case ApplicationEvent::ValidateCommand:
     case ApplicationEvent::ExecuteCommand: {
       TMenuItem* item = CommandItem(event.As<std::uint8_t>());
@@ -342,10 +342,10 @@ bool TApplication::DispatchAction(std::uint32_t message, TCustomAction* action) 
   return false;
 }
 
-bool TApplication::IsShortCut(TWMKey& message) {
+bool TApplication::HandleShortCut(TWMKey& message) {
   bool handled = false;
   OnShortCut(message, handled);
-  return handled || (mainForm_ && mainForm_->Enabled() && modalLevel_ == 0 && mainForm_->IsShortCut(message));
+  return handled || (mainForm_ && mainForm_->Enabled() && modalLevel_ == 0 && mainForm_->HandleShortCut(message));
 }
 
 bool TApplication::HookMessage(BridgeHandle window, const TMessage& message) {
@@ -356,7 +356,7 @@ bool TApplication::HookMessage(BridgeHandle window, const TMessage& message) {
   return handled;
 }
 
-bool TApplication::IsKeyMsg(BridgeHandle window, const TMessage& message) {
+bool TApplication::DispatchKeyMessage(BridgeHandle window, const TMessage& message) {
   if (message.Msg < WM_KEYDOWN || message.Msg > WM_KEYLAST) return false;
   BridgeHandle target = GetCapture();
   if (!target) target = window;
@@ -376,7 +376,7 @@ void TApplication::DefaultHandler(TMessage& message) {
   try {
     switch (message.Msg) {
       case CM_APPKEYDOWN:
-        message.Result = IsShortCut(message);
+        message.Result = HandleShortCut(message);
         return;
       case CM_INVOKEHELP:
         CallHelpHandler(message.LParam);

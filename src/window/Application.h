@@ -29,8 +29,7 @@ MESHLO_EXCEPTION(EAbort, Exception);
 class TApplication : public TComponent {
   MESHLO_CLASS(TApplication, TComponent)
  public:
-  TNotifyEvent OnActivate, OnDeactivate, OnHint, OnModalBegin, OnModalEnd, OnRestore, OnFinishedLaunching,
-      OnApplicationEvent1002;
+  TNotifyEvent OnActivate, OnDeactivate, OnHint, OnModalBegin, OnModalEnd, OnRestore, OnFinishedLaunching, OnNotice;
   Event<void(TObject* sender, bool& done)> OnIdle;
   Event<void(TMsg& message, bool& handled)> OnMessage;
   /// Called instead of ShowException.
@@ -102,12 +101,12 @@ class TApplication : public TComponent {
 
   bool ExecuteAction(TCustomAction* action);
   bool UpdateAction(TCustomAction* action);
-  bool IsShortCut(TWMKey& message);
+  bool HandleShortCut(TWMKey& message);
   /// Offers a message for a control to OnMessage. Returns whether it was handled there.
   bool HookMessage(BridgeHandle window, const TMessage& message);
   /// Sends a key to the control that has captured the mouse, or else to the one behind the window. Returns whether the
   /// key was consumed.
-  bool IsKeyMsg(BridgeHandle window, const TMessage& message);
+  bool DispatchKeyMessage(BridgeHandle window, const TMessage& message);
   /// The menu items for the system's own commands, 0 to 4. Borrowed.
   TMenuItem* CommandItem(int index) const;
   void SetCommandItem(int index, TMenuItem* item);

@@ -280,7 +280,7 @@ class TControl : public TComponent {
   int TBDockHeight = 0;  // last height in a dock site at the top or bottom
   /// Stores the current size for the place where the control is: as the undocked size, LRDockWidth or TBDockHeight.
   /// Called whenever the control is dragged or docked.
-  void CalcDockSizes();
+  void StoreDockSize();
   /// Returns the edge of the control that is nearest to a client point.
   TAlign GetDockEdge(TPoint point);
   void DoStartDock(TDragDockObject*& dragObject) { OnStartDock(this, dragObject); }

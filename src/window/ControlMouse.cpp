@@ -315,7 +315,7 @@ void TControl::SendCancelMode(TControl* sender) {
 
 void TControl::BeginDrag(bool immediate, int threshold) {
   if (IsForm && DragKind != dkDock) throw EInvalidOperation("Cannot drag a form");
-  CalcDockSizes();
+  StoreDockSize();
   if (IsDragging()) return;
   // The press ends here. It is still a click if the mouse does not move.
   const TControlState clicked = ControlState & csClicked;

@@ -39,10 +39,10 @@ enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle, mbX1, mbX2 };
 constexpr TPoint CanceledPress{-1, -1};
 enum TMouseActivate : std::uint8_t { maDefault, maActivate, maActivateAndEat, maNoActivate, maNoActivateAndEat };
 
-/// The native library calls the Ctrl key Command, and the Alt key Option. ssExtra1 and ssExtra2 mark touch input.
+/// The native library calls the Ctrl key Command, and the Alt key Option. ssTouch and ssPen mark touch input.
 using TShiftState = std::uint32_t;
 constexpr TShiftState ssShift = 1, ssAlt = 2, ssCtrl = 4, ssLeft = 8, ssRight = 16, ssMiddle = 32, ssDouble = 64;
-constexpr TShiftState ssSuper = 0x8000, ssExtra1 = 0x10000, ssExtra2 = 0x20000;
+constexpr TShiftState ssSuper = 0x8000, ssTouch = 0x10000, ssPen = 0x20000;
 
 using TCursor = std::int16_t;
 constexpr TCursor crDefault = 0, crArrow = -2, crCross = -3, crIBeam = -4, crSizeNESW = -6, crSizeNS = -7,

@@ -15,7 +15,7 @@ bool TControl::Floating() {
   return hostDockSite_ && FloatingDockSiteClass && hostDockSite_->Is(*FloatingDockSiteClass);
 }
 
-void TControl::CalcDockSizes() {
+void TControl::StoreDockSize() {
   const TAlign side = hostDockSite_ ? hostDockSite_->Align() : alNone;
   if (!hostDockSite_ || Floating()) {
     undockSize_ = {width_, height_};
@@ -27,7 +27,7 @@ void TControl::CalcDockSizes() {
 }
 
 void TControl::Dock(TWinControl* site, const TRect& rect) {
-  CalcDockSizes();
+  StoreDockSize();
   if (site != hostDockSite_) {
     LeaveDockSite();
     hostDockSite_ = site;

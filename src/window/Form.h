@@ -148,7 +148,7 @@ class TCustomForm : public TScrollingWinControl {
   void ControlDestroyed(const TControl* control);
   /// Tells the active control that another control takes over, for example to open a menu.
   void CancelMode(TControl* sender);
-  virtual bool IsShortCut(TWMKey& message);
+  virtual bool HandleShortCut(TWMKey& message);
   void UpdateActions();
 
   void HandleKeyEvent(TEventData& event) override;

@@ -187,12 +187,12 @@ void TCustomForm::CMDialogNavKey(TMessage& message) {
   }
 }
 
-bool TCustomForm::IsShortCut(TWMKey& message) {
+bool TCustomForm::HandleShortCut(TWMKey& message) {
   bool handled = false;
   OnShortCut(message, handled);
   // The platform has no menu bar that handles the shortcuts of the main menu.
-  return handled || (menu_ && menu_->IsShortCut(message)) ||
-         std::ranges::any_of(actionLists_, [&](TCustomActionList* list) { return list->IsShortCut(message); });
+  return handled || (menu_ && menu_->HandleShortCut(message)) ||
+         std::ranges::any_of(actionLists_, [&](TCustomActionList* list) { return list->HandleShortCut(message); });
 }
 
 void TCustomForm::CMAction(TMessage& message) {

@@ -150,7 +150,7 @@ bool TMenu::DispatchCommand(std::uint16_t command, const TMenuItem* item) {
   return true;
 }
 
-bool TMenu::IsShortCut(TWMKey& message) {
+bool TMenu::HandleShortCut(TWMKey& message) {
   const TShortCut wanted = meshlo::ShortCut(message.WParam & 0xFF, KeyDataToShiftState(message.LParam));
   if ((wanted & 0xFF) == 0) return false;
   // Click all items from the root down to the found one, as if the menus were opened. Each click may recreate the items

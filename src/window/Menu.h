@@ -39,7 +39,7 @@ class TMenu : public TComponent {
   /// Returns the item whose sub-items this native menu shows.
   TMenuItem* FindItemOfMenu(BridgeHandle menu) const;
   /// Clicks the item with this shortcut, after all items that contain it. Returns whether there is such an item.
-  virtual bool IsShortCut(TWMKey& message);
+  virtual bool HandleShortCut(TWMKey& message);
   /// Clicks the item with this command, and returns whether it did. If `item` is given, no other item is clicked.
   bool DispatchCommand(std::uint16_t command, const TMenuItem* item = nullptr);
   virtual void MenuChanged(TObject* sender, TMenuItem* source, bool rebuild);

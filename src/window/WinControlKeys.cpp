@@ -74,9 +74,8 @@ void TWinControl::HandleKeyEvent(TEventData& event) {
     }
     const bool bypass = (ControlStyle & csAltKeysToControl) && (shift & ssAlt);
     if (!bypass) {
-      consumed =
-          IsMenuKey(message) ||
-          (Application && (Application->HookMessage(Handle(), message) || Application->IsKeyMsg(Handle(), message)));
+      consumed = IsMenuKey(message) || (Application && (Application->HookMessage(Handle(), message) ||
+                                                        Application->DispatchKeyMessage(Handle(), message)));
     }
     if (!consumed) consumed = DoKeyDown(message);
   } else {
@@ -87,9 +86,9 @@ void TWinControl::HandleKeyEvent(TEventData& event) {
 
 bool TWinControl::IsMenuKey(TWMKey& message) {
   for (TWinControl* control = this; control; control = control->Parent()) {
-    if (TPopupMenu* menu = control->GetPopupMenu(); menu && menu->IsShortCut(message)) return true;
+    if (TPopupMenu* menu = control->GetPopupMenu(); menu && menu->HandleShortCut(message)) return true;
   }
-  if (TCustomForm* form = GetParentForm(this); form && form->IsShortCut(message)) return true;
+  if (TCustomForm* form = GetParentForm(this); form && form->HandleShortCut(message)) return true;
   if (!Application) return false;
   TMessage application{CM_APPKEYDOWN, 0, message.WParam, message.LParam, 0};
   Application->Dispatch(application);

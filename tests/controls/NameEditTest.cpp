@@ -75,9 +75,9 @@ TEST_P(NameEditor, ChangesTheColorAndTheHistory) {
   Use<TNameEditForm>(
       [&](TNameEditForm& dialog) {
         Save(dialog, "name-color");
-        EXPECT_NEAR(dialog.Color1Btn->Width(), dialog.Color1Btn->Height() * 0.85, 1.5);
-        Press(dialog, dialog.Color1Btn, 1);
-        EXPECT_NE(dialog.Color1Btn->Color(), 0x3796FF) << "a random color";
+        EXPECT_NEAR(dialog.ColorBtn->Width(), dialog.ColorBtn->Height() * 0.85, 1.5);
+        Press(dialog, dialog.ColorBtn, 1);
+        EXPECT_NE(dialog.ColorBtn->Color(), 0x3796FF) << "a random color";
       },
       [&] { EXPECT_FALSE(EditNameColorDialog(200, 200, u"Name and color", name, color)); });
   EXPECT_EQ(color, 0x3796FF);
@@ -103,14 +103,14 @@ TEST_P(NameEditor, ConvertsValuesBetweenUnitAndNumber) {
   Use<TNameEditForm>(
       [&](TNameEditForm& dialog) {
         Save(dialog, "value");
-        Press(dialog, dialog.CustomEventTypeBtn);
+        Press(dialog, dialog.UnitBtn);
         EXPECT_EQ(dialog.NameEdit->Text(), u"-6 dB") << "the text already has this unit";
-        Press(dialog, dialog.DefaultEventTypeBtn);
+        Press(dialog, dialog.PlainNumberBtn);
         EXPECT_EQ(dialog.NameEdit->Text(), u"0.9");
-        EXPECT_TRUE(dialog.CustomEventTypeBtn->Down()) << "the inactive button is shown pressed";
-        EXPECT_FALSE(dialog.DefaultEventTypeBtn->Down());
+        EXPECT_TRUE(dialog.UnitBtn->Down()) << "the inactive button is shown pressed";
+        EXPECT_FALSE(dialog.PlainNumberBtn->Down());
         Type(dialog, U"50%");
-        Press(dialog, dialog.CustomEventTypeBtn);
+        Press(dialog, dialog.UnitBtn);
         EXPECT_EQ(dialog.NameEdit->Text(), u"-30 dB");
         Return(dialog);
       },
@@ -118,10 +118,10 @@ TEST_P(NameEditor, ConvertsValuesBetweenUnitAndNumber) {
   EXPECT_EQ(text, u"-30 dB");
   EXPECT_EQ(kind, 1);
   kind = 7;
-  Use<TNameEditForm>([&](TNameEditForm& dialog) { EXPECT_FALSE(dialog.DefaultEventTypeBtn->Visible()); },
+  Use<TNameEditForm>([&](TNameEditForm& dialog) { EXPECT_FALSE(dialog.PlainNumberBtn->Visible()); },
                      [&] { EXPECT_FALSE(ask()); });
   kind = 99;
-  Use<TNameEditForm>([&](TNameEditForm& dialog) { EXPECT_FALSE(dialog.TypeInOptionsPanel->Visible()); },
+  Use<TNameEditForm>([&](TNameEditForm& dialog) { EXPECT_FALSE(dialog.UnitPanel->Visible()); },
                      [&] { EXPECT_FALSE(ask()); });
   EXPECT_EQ(kind, 0);
 }

@@ -91,7 +91,7 @@ TEST_F(ValueMenu, AcceptsTypedValues) {
       ASSERT_NE(dialog, nullptr);
       Caption = dialog->Caption();
       Shown = dialog->NameEdit->Text();
-      if (plain) dialog->DefaultEventTypeBtn->Click();
+      if (plain) dialog->PlainNumberBtn->Click();
       dialog->NameEdit->SetText(String(text));
       dialog->SetModalResult(accept ? mrOk : mrCancel);
     });

@@ -190,7 +190,7 @@ TEST_F(EditorForm, RequestsPluginsForThePlaceWhereTheMenuOpened) {
   EXPECT_EQ(main_->ModuleRequest.ConnectPort, nullptr) << "the picker was closed without a choice";
   OpenRootMenu();  // the user chooses nothing
   TWMKey key{WM_KEYDOWN, 0, VK_F8, 0, 0};
-  EXPECT_TRUE(form_->RootPopup->IsShortCut(key));
+  EXPECT_TRUE(form_->RootPopup->HandleShortCut(key));
   EXPECT_EQ(main_->ModuleRequest.ConnectPort, nullptr);
   EXPECT_EQ(main_->ModuleRequest.Place, AutomaticPlace);
   EXPECT_EQ(main_->ModuleRequest.Kinds, RequestedKinds::AsNamed);
@@ -241,7 +241,7 @@ TEST_F(EditorForm, EscapeCancelsADragThatHasLeftTheGraph) {
   Mouse(Form, MouseAction::Move, toolBar.X, toolBar.Y, 0, MouseFlag::Left);
   EXPECT_NE(box.Position(), before);
   TWMKey picker{WM_KEYDOWN, 0, VK_F8, 0, 0};
-  form_->RootPopup->IsShortCut(picker);
+  form_->RootPopup->HandleShortCut(picker);
   EXPECT_EQ(std::ranges::count(main_->Requests, HostRequest::ShowPluginPicker), 0);
   std::uint16_t key = VK_ESCAPE;
   form_->KeyDown(key, 0);
@@ -256,10 +256,10 @@ TEST_F(EditorForm, ShowsNoPickerWhileTheViewIsMoved) {
   Mouse(Form, MouseAction::Down, at.X, at.Y, 2);
   EXPECT_EQ(GetCaptureControl(), form_->Scene);
   TWMKey picker{WM_KEYDOWN, 0, VK_F8, 0, 0};
-  form_->RootPopup->IsShortCut(picker);
+  form_->RootPopup->HandleShortCut(picker);
   EXPECT_EQ(std::ranges::count(main_->Requests, HostRequest::ShowPluginPicker), 0);
   Mouse(Form, MouseAction::Up, at.X, at.Y, 2);
-  form_->RootPopup->IsShortCut(picker);
+  form_->RootPopup->HandleShortCut(picker);
   EXPECT_EQ(std::ranges::count(main_->Requests, HostRequest::ShowPluginPicker), 1);
 }
 

@@ -42,7 +42,7 @@ TEST_F(RenameDialog, ReturnsNameAndColorToThePlugin) {
 
   color = UINT32_MAX;
   for (std::uint32_t* none : {&color, static_cast<std::uint32_t*>(nullptr)}) {
-    Use<TNameEditForm>([&](TNameEditForm& dialog) { EXPECT_FALSE(dialog.Color1Btn->Visible()); },
+    Use<TNameEditForm>([&](TNameEditForm& dialog) { EXPECT_FALSE(dialog.ColorBtn->Visible()); },
                        [&] { EXPECT_EQ(ask(none), 0); });
   }
   EXPECT_EQ(color, UINT32_MAX);

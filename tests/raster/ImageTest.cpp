@@ -220,7 +220,7 @@ TEST_F(Image, ReusesScratchImages) {
   EXPECT_NE(other, small);
   ReleaseScratchDIB(small);
   ReleaseScratchDIB(other);
-  FreeAllScratchDIBs();
+  FreeUnusedScratchDIBs();
 }
 
 TEST_F(Image, DiscEdgesAreAntiAliased) {

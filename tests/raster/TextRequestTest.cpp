@@ -14,7 +14,7 @@ class FakeFont : public IGlyphFont {
   void Release() override {}
   void GetMetrics(TQFMetrics* metrics) override {
     metrics->Ascent = 12;
-    metrics->TextHeight = 11;
+    metrics->CapitalHeight = 11;
     metrics->LineSpacing = 15;
   }
   void Layout(TQFTextRequest* request) override {

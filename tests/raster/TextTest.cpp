@@ -97,8 +97,8 @@ TEST_F(Text, CapitalsHaveTheReportedHeight) {
   for (const float height : {9.f, 11.f, 16.f, 40.f}) {
     font_->SetHeight(height);
     Draw(u"H", TextBaseline, {20, 60, 180, 90});
-    EXPECT_NEAR(Ink().Height(), font_->TextHeight(), 1) << height;
-    EXPECT_NEAR(font_->TextHeight(), 0.72 * height, 0.8) << height;
+    EXPECT_NEAR(Ink().Height(), font_->CapitalHeight(), 1) << height;
+    EXPECT_NEAR(font_->CapitalHeight(), 0.72 * height, 0.8) << height;
   }
 }
 

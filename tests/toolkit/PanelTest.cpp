@@ -364,7 +364,7 @@ TEST_F(Panel, PagesAreAsLongAsTheView) {
   panel->DoMouseWheel(0, -WheelNotch, {});
   EXPECT_EQ(bar->Position(), 100);
   bar->MoveToPos(true, smAnimate | smDrag, 160);
-  bar->Change();
+  bar->EndGesture();
   EXPECT_EQ(bar->Position(), 200);
 }
 

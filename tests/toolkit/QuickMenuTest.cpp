@@ -534,7 +534,7 @@ TEST_F(QuickMenus, ChooseThePressedItemWhileTheyScroll) {
       [&](TNumBar& bar) {  // dragged beyond the end, and now springing back
         bar.MoveToPos(true, smAnimate | smDrag, -290);
         RunUntil([&] { return bar.GetElasticPosition() < -40; });
-        bar.Change();
+        bar.EndGesture();
       }};
   for (const auto& move : movements) {
     String pressed;
@@ -749,13 +749,13 @@ TEST_F(QuickMenus, SupportItemsThatPaintThemselves) {
 TEST_F(QuickMenus, HandleShortCuts) {
   Item(0)->SetShortCut(TextToShortCut(u"Ctrl+S"));
   struct Filter {
-    TBeforeIsShortcutResult Answer;
-    void Before(TObject*, TWMKey&, TBeforeIsShortcutResult& result) { result = Answer; }
+    TBeforeShortcutResult Answer;
+    void Before(TObject*, TWMKey&, TBeforeShortcutResult& result) { result = Answer; }
   } filter{bsrStopCheckingForShortcut};
   TWMKey key{WM_KEYDOWN, 0, 'S', ShiftStateToKeyData(ssCtrl), 0};
-  EXPECT_TRUE(Menu->IsShortCut(key));
-  Menu->OnBeforeIsShortCut = On<&Filter::Before>(&filter);
-  EXPECT_FALSE(Menu->IsShortCut(key));
+  EXPECT_TRUE(Menu->HandleShortCut(key));
+  Menu->OnBeforeShortCut = On<&Filter::Before>(&filter);
+  EXPECT_FALSE(Menu->HandleShortCut(key));
   EXPECT_EQ(listener_.Log, u"One.");
 }
 

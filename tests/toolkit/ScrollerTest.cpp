@@ -222,7 +222,7 @@ TEST_F(Scroller, CoastsAfterAFlick) {
       bar->MoveToPos(true, smAnimate | smDrag, 20000 + 100 * i);
     }
     RunFor(milliseconds(pause));
-    bar->Change();
+    bar->EndGesture();
   };
   const auto rest = [&] {
     return RunUntil([&, last = 0.0]() mutable {
@@ -257,7 +257,7 @@ TEST_F(Scroller, StretchesAndSpringsBack) {
   EXPECT_EQ(bar->GetElasticPosition(), -29);  // 300 / 8 * atan(1)
   bar->MoveToPos(true, smAnimate | smDrag, 5000);
   EXPECT_EQ(bar->GetElasticPosition(), 150);  // 100 + 300 / 8 * atan(4)
-  bar->Change();
+  bar->EndGesture();
   EXPECT_EQ(bar->Position(), 100);
   bar->MoveToPos(true, smAnimate | smKeepInside, 5000);
   EXPECT_EQ(bar->Position(), 100);

@@ -150,7 +150,7 @@ TEST_F(PlugHelperTest, ReturnsTheWindowOfTheHost) {
 }
 
 TEST_F(PlugHelperTest, ForwardsSharedEventsThroughTheFirstInstance) {
-  Application->OnApplicationEvent1002(Application);
+  Application->OnNotice(Application);
   EXPECT_THAT(Host.Calls("HandleMessage"), ElementsAre("HandleMessage 1 59 0 0"));
   std::exchange(Plugs[0], nullptr)->DestroySelf();
   EXPECT_THAT(Host.Calls("ShowHint"), ElementsAre("ShowHint 2 \"1 gone, first\""));

@@ -116,7 +116,7 @@ TEST_F(ApplicationEvents, CallTheirHandlers) {
   Application->OnActivate = activated.Event();
   Application->OnDeactivate = deactivated.Event();
   Application->OnFinishedLaunching = launched.Event();
-  Application->OnApplicationEvent1002 = notice.Event();
+  Application->OnNotice = notice.Event();
   const std::size_t timers = Application->Components().size();
   for (const int kind : {ApplicationEvent::Activated, ApplicationEvent::Deactivated, ApplicationEvent::Notice,
                          ApplicationEvent::FinishedLaunching, 999, 1010}) {

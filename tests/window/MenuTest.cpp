@@ -175,7 +175,7 @@ TEST_F(Menus, MayBeFreedByTheirHandlers) {
   item->SetShortCut(0x4044);
   item->OnClick = On<&Listener::FreeMenu>(&listener_);
   TWMKey key = KeyMessage(0x4044);
-  EXPECT_TRUE(menu_->IsShortCut(key));
+  EXPECT_TRUE(menu_->HandleShortCut(key));
   EXPECT_EQ(listener_.Clicks, 2);
 
   menu_ = New<TPopupMenu>(nullptr);
@@ -201,7 +201,7 @@ TEST_F(Menus, ShortCutsClickAllItemsDownToTheirOwn) {
   TMenuItem* hidden = Add(u"hidden");
   hidden->SetShortCut(0x4053);
   TWMKey key = KeyMessage(0x4053);
-  EXPECT_TRUE(menu_->IsShortCut(key));
+  EXPECT_TRUE(menu_->HandleShortCut(key));
   EXPECT_EQ(builder.Opened, 1);
   EXPECT_EQ(listener_.Clicks, 1) << "the item that was created when the menu opened";
 
@@ -212,11 +212,11 @@ TEST_F(Menus, ShortCutsClickAllItemsDownToTheirOwn) {
   hidden->SetShortCut(0x4053);
   visible->SetShortCut(0x4053);
   hidden->SetVisible(false);
-  EXPECT_TRUE(menu_->IsShortCut(key));
+  EXPECT_TRUE(menu_->HandleShortCut(key));
   EXPECT_EQ(listener_.Last, visible);
   visible->SetEnabled(false);
   listener_.Clicks = 0;
-  EXPECT_TRUE(menu_->IsShortCut(key)) << "found, but not clicked";
+  EXPECT_TRUE(menu_->HandleShortCut(key)) << "found, but not clicked";
   EXPECT_EQ(listener_.Clicks, 0);
   menu_->Free();
 }
@@ -290,7 +290,7 @@ TEST_F(Menus, ReplaceGroupsByThoseOfAMergedMenu) {
   menu_->Popup(0, 0);
   EXPECT_EQ(listener_.Last, last);
   TWMKey key = KeyMessage(0x4053);
-  EXPECT_TRUE(menu_->IsShortCut(key));
+  EXPECT_TRUE(menu_->HandleShortCut(key));
   EXPECT_EQ(listener_.Clicks, 2);
   last->SetCaption(u"new");
   Cocoa.QNPrepareMenu(StringToCFString(u"new").get());
@@ -458,7 +458,7 @@ TEST_F(Menus, CopyTheStateOfTheirAction) {
   action->SetEnabled(true);
   action->SecondaryShortCuts = {TextToShortCut(u"Ctrl+Shift+N")};
   TWMKey key = KeyMessage(0x604E);
-  EXPECT_TRUE(list->IsShortCut(key));
+  EXPECT_TRUE(list->HandleShortCut(key));
 
   auto* second = New<TCustomAction>(nullptr);
   second->SetActionList(list);

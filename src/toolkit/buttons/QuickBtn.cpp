@@ -163,7 +163,7 @@ void TCustomQuickBtn::MouseDown(TMouseButton button, TShiftState shift, int x, i
   if (!(options_ & tbDirectClick)) return;
   if (StayDown()) {
     downBeforePress_.reset();
-  } else if ((shift & ssExtra1) && FXWhen == FX_OnOver) {
+  } else if ((shift & ssTouch) && FXWhen == FX_OnOver) {
     StartFXBlink(true);
   }
   Click();
@@ -187,13 +187,13 @@ void TCustomQuickBtn::MouseUp(TMouseButton button, TShiftState shift, int x, int
     downBeforePress_.reset();
     ReleaseQuickCapture(this);
     if (!StayDown() && !(options_ & tbOnOver)) SetDown(false);
-    if (self && (shift & ssExtra1)) SetMouseOver(false);
+    if (self && (shift & ssTouch)) SetMouseOver(false);
   });
   if (downBeforePress_) {
     if (button != mbLeft || TPoint{x, y} == CanceledPress) {
       SetDown(*downBeforePress_);
     } else if (!(options_ & tbDirectClick) && mouseOver_) {
-      if (!StayDown() && (shift & ssExtra1) && FXWhen == FX_OnOver) StartFXBlink(true);
+      if (!StayDown() && (shift & ssTouch) && FXWhen == FX_OnOver) StartFXBlink(true);
       Click();
     }
   }
@@ -313,7 +313,7 @@ void TCustomQuickBtn::CopyGlyphFrom(TCustomQuickBtn& button) {
   ReleaseGlyph();
   button.Glyph();
   glyph_ = button.glyph_;
-  if (button.ILIndex == ILIndex) glyphOffsets_ = button.glyphOffsets_;
+  if (button.GlyphIndex == GlyphIndex) glyphOffsets_ = button.glyphOffsets_;
   glyphSize_ = button.glyphSize_;
   Invalidate();
 }

@@ -149,7 +149,7 @@ void TCustomQuickBtn::PaintContent(TRectD rect) {
     gap = metrics.ScaleFloor(4);
   } else {
     // The arrow turns towards the menu during the fade.
-    size = std::nearbyint(std::min<double>(metrics.ScaleFloat(9), QuickFont()->TextHeight() + 1));
+    size = std::nearbyint(std::min<double>(metrics.ScaleFloat(9), QuickFont()->CapitalHeight() + 1));
     angle = FancyAnimationsLevel < 1 || TextAlign == ttaBitmapTop ? -quarter : -quarter * GetFXAmount();
     if (PopupAlign == Popup_Right) angle = 3 * quarter - angle;
     if (PopupAlign == Popup_Top) angle = 4 * quarter - angle;
@@ -293,12 +293,12 @@ void TCustomQuickBtn::PaintFace(const TRect& rect) {
                      : down                 ? glyphOffsets_.Down
                      : mouseOver_ && !fades ? glyphOffsets_.Over
                                             : 0;
-  DrawGlyph(*glyph_, *QuickCanvas().DIB, rect, CellFor(*glyph_, ILIndex + offset, rect));
+  DrawGlyph(*glyph_, *QuickCanvas().DIB, rect, CellFor(*glyph_, GlyphIndex + offset, rect));
 }
 
 /// Paints a mixture of the images for the two states.
 void TCustomQuickBtn::PaintFadingFace(const TRect& rect) {
-  const TRect from = CellFor(*glyph_, ILIndex, rect), to = CellFor(*glyph_, ILIndex + glyphOffsets_.Down, rect);
+  const TRect from = CellFor(*glyph_, GlyphIndex, rect), to = CellFor(*glyph_, GlyphIndex + glyphOffsets_.Down, rect);
   const int width = from.Width(), height = from.Height();
   TDIB* mixed = AcquireScratchDIB(width, height);
   const AtExit used([&] { ReleaseScratchDIB(mixed); });

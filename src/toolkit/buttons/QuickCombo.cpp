@@ -78,7 +78,7 @@ void TQuickCombo::ChangeValue(int value, bool notify) {
     OnGetText(this, value, text);
     SetCaption(text);
   }
-  if ((Options() & tbGlyphFromValue) && std::exchange(ILIndex, value) != value) Invalidate();
+  if ((Options() & tbGlyphFromValue) && std::exchange(GlyphIndex, value) != value) Invalidate();
   if (value == Value()) return;
   StoreValue(value);
   if (notify) OnChange(this);

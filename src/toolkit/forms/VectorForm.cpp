@@ -186,7 +186,7 @@ void TVectorForm::DoGesture(const TGestureEventInfo& info, bool& handled) {
       const TFormEdge edge = x < corner              ? TFormEdge::TopLeft
                              : x >= Width() - corner ? TFormEdge::TopRight
                                                      : TFormEdge::Move;
-      BeginDrag(this, ssExtra1, x, y, edge);
+      BeginDrag(this, ssTouch, x, y, edge);
     } else {
       DragResize(this, 0, x, y);
     }

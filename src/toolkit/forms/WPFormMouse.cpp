@@ -40,7 +40,7 @@ void TCustomWPForm::BeginDrag(TControl* source, TShiftState shift, int x, int y,
   dragAnchor_ = {pointer.X - Left(), pointer.Y - Top()};
   if (edge == TFormEdge::Move) {
     if (!(Options & wpMovable) || WindowState() != wsNormal) return;
-    drag_ = shift & ssExtra1 ? TDrag::Moving : TDrag::Armed;
+    drag_ = shift & ssTouch ? TDrag::Moving : TDrag::Armed;
   } else {
     if (!IsSizeable()) return;
     const int index = static_cast<int>(edge);
@@ -98,7 +98,7 @@ void TCustomWPForm::EndDrag() {
 }
 
 void TCustomWPForm::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
-  if (button == mbLeft && !((shift & ssDouble) && (shift & ssExtra1))) {
+  if (button == mbLeft && !((shift & ssDouble) && (shift & ssTouch))) {
     const TZone zone = BorderHitTest(x, y);
     if (zone.Grip && RolledUp()) {
       SetRolledUp(false);

@@ -86,7 +86,7 @@ void ApplyGUIScale(std::int32_t ppi, std::int32_t menuPPI, std::int32_t altPPI, 
   AltDispMetrics->SetPPI(altPPI, textPPI);
   WholeDispMetrics->SetPPI((wholePPI + 48) / 96 * 96, textPPI);
   SetInputDeviceType(InputDeviceType, true);
-  FreeAllScratchDIBs();
+  FreeUnusedScratchDIBs();
 }
 
 void InitDispMetrics() {

@@ -49,7 +49,7 @@ void EndLook() {
   DoneQuickFonts();
   DoneDispMetrics();
   DoneTouchTools();
-  FreeAllScratchDIBs();
+  FreeUnusedScratchDIBs();
   TPicture::UnregisterGraphicClass(TJPEGImage::Info);
   TPicture::UnregisterGraphicClass(TDIBmp::Info);
 }

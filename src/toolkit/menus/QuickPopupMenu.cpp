@@ -73,13 +73,13 @@ void TQuickPopupMenu::DoPopup(TObject* sender) {
   Super::DoPopup(sender);
 }
 
-bool TQuickPopupMenu::IsShortCut(TWMKey& message) {
-  TBeforeIsShortcutResult before = bsrIsNotShortcut;
-  OnBeforeIsShortCut(this, message, before);
+bool TQuickPopupMenu::HandleShortCut(TWMKey& message) {
+  TBeforeShortcutResult before = bsrIsNotShortcut;
+  OnBeforeShortCut(this, message, before);
   if (before != bsrIsNotShortcut) return before == bsrIsShortcut;
-  if (Super::IsShortCut(message)) return true;
+  if (Super::HandleShortCut(message)) return true;
   bool result = false;
-  OnIsShortCut(this, message, result);
+  OnOtherShortCut(this, message, result);
   return result;
 }
 

@@ -24,7 +24,7 @@ enum class TMenuClick {
   Double,    // chooses the default item of the sub-menu
 };
 
-enum TBeforeIsShortcutResult : std::uint8_t { bsrIsNotShortcut, bsrIsShortcut, bsrStopCheckingForShortcut };
+enum TBeforeShortcutResult : std::uint8_t { bsrIsNotShortcut, bsrIsShortcut, bsrStopCheckingForShortcut };
 
 using TQuickMenuWindowEvent = Event<void(TObject* sender, TQuickPopupMenuWindow* window)>;
 using TQuickMenuItemEvent = Event<void(TObject* sender, TMenuItem* item)>;
@@ -40,8 +40,8 @@ class TQuickPopupMenu : public TPopupMenu {
   TQuickMenuWindowEvent OnCloseWindow;
   TNotifyEvent OnCloseMenu;
   TQuickMenuItemEvent OnSelectItem;  // `item` is nullptr if none is selected, and when the menu closes
-  Event<void(TObject* sender, TWMKey& message, TBeforeIsShortcutResult& result)> OnBeforeIsShortCut;
-  Event<void(TObject* sender, TWMKey& message, bool& result)> OnIsShortCut;
+  Event<void(TObject* sender, TWMKey& message, TBeforeShortcutResult& result)> OnBeforeShortCut;
+  Event<void(TObject* sender, TWMKey& message, bool& result)> OnOtherShortCut;
 
   void Destroy() override;
 
@@ -54,7 +54,7 @@ class TQuickPopupMenu : public TPopupMenu {
   /// only its sub-items.
   void PopupEx(int x, int y, TComponent* component, TMenuItem* item);
   void DoPopup(TObject* sender) override;
-  bool IsShortCut(TWMKey& message) override;
+  bool HandleShortCut(TWMKey& message) override;
 
   // An item that is dragged out of the menu is clicked with Dragging set. Its OnClick handler then starts the drag.
   bool Dragging = false;

@@ -103,7 +103,7 @@ void TQuickPopupMenuWindow::MouseUp(TMouseButton button, TShiftState shift, int 
   const TControlWatch self(this);
   Super::MouseUp(button, shift, x, y);
   if (self && menu_) menu_->MenuMouseUp(button, ClientToScreen({x, y}));
-  if (self && menu_) scrollBar_->Change();
+  if (self && menu_) scrollBar_->EndGesture();
 }
 
 void TQuickPopupMenuWindow::DblClick() {

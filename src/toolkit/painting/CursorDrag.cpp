@@ -51,7 +51,7 @@ bool StartCursorDrag(TShiftState shift, TPoint press, int touchSpeed) {
   if (drag) return false;
   constexpr int margin = 32;
   const TRect bounds = Grown(Screen->MonitorFromPoint(press)->WorkAreaRect(), -margin);
-  const bool touch = (shift & (ssExtra1 | ssExtra2)) != 0;
+  const bool touch = (shift & (ssTouch | ssPen)) != 0;
   drag = {press, press, bounds, {}, touch, touch ? touchSpeed : 1};
   ShowCursor(false);
   return true;

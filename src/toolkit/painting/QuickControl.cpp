@@ -284,10 +284,10 @@ bool IsTouchChild(const TControl* control) {
 }
 
 bool IsIgnoredExtraMouseEvent(const TControl* control, TShiftState shift) {
-  return (control->ControlStyle & csTouch) && (shift & ssExtra1) && !(shift & ssSuper);
+  return (control->ControlStyle & csTouch) && (shift & ssTouch) && !(shift & ssSuper);
 }
 
-TShiftState SyntheticClickShiftState() { return KeyboardStateToShiftState() | ssLeft | ssSuper | ssExtra1; }
+TShiftState SyntheticClickShiftState() { return KeyboardStateToShiftState() | ssLeft | ssSuper | ssTouch; }
 
 void SetQuickCapture(TControl* control) {
   if (!control->MouseCapture()) control->SetMouseCapture(true);

@@ -60,7 +60,7 @@ void TQuickScroller::Dispatch(TMessage& message) {
       Super::Dispatch(message);
       if (!self) return;
       if (TabStop()) Invalidate();
-      if (std::exchange(keyScrolling_, false) && message.Msg == WM_KILLFOCUS) Change();
+      if (std::exchange(keyScrolling_, false) && message.Msg == WM_KILLFOCUS) EndGesture();
       return;
     }
     case WM_GETDLGCODE:

@@ -115,7 +115,7 @@ class TQuickScroller : public TQuickBorderedControl {
   /// Returns the position that the content must show now, while the bar glides or is stretched.
   double GetElasticPosition() const;
   /// Must be called at the end of a gesture: the bar coasts, springs back or moves to the nearest page.
-  void Change();
+  void EndGesture();
 
   /// The duration of a glide, or 0 for none. The unit is a millisecond at a SmoothingFactor of 256, and half of that at
   /// the default of 128. With a negative value, the length of the selection glides, too.

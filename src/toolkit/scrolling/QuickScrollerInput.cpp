@@ -43,7 +43,7 @@ void TQuickScroller::MouseDown(TMouseButton button, TShiftState shift, int x, in
 
 TQuickScroller::TZone TQuickScroller::ZoneAt(TPoint point, TShiftState shift) const {
   if (!Has(nbCanSelect)) return TZone::Middle;
-  const int end = std::min(std::max(knobExtent_ / 3, 1), DispMetrics().ScaleFloor(shift & ssExtra1 ? 24 : 7));
+  const int end = std::min(std::max(knobExtent_ / 3, 1), DispMetrics().ScaleFloor(shift & ssTouch ? 24 : 7));
   const int at = Along(point) - knobStart_;
   return at >= knobExtent_ - end ? TZone::End : at < end ? TZone::Start : TZone::Middle;
 }
@@ -151,7 +151,7 @@ void TQuickScroller::MouseUp(TMouseButton button, TShiftState shift, int x, int 
   if (self) EndDrag();
   if (!self) return;
   const TPoint point{x, y};
-  const bool isOver = GetLocalRect(this).Contains(point) && !(shift & ssExtra1);
+  const bool isOver = GetLocalRect(this).Contains(point) && !(shift & ssTouch);
   SetOver(isOver ? std::optional(PartAt(point)) : std::nullopt);
 }
 
@@ -164,9 +164,9 @@ void TQuickScroller::EndDrag() {
   ReleaseQuickCapture(this);
   SetDown(ended == TDrag::Arrow ? pressedArrow_ : Knob, false);
   const TControlWatch self(this);
-  if (ended == TDrag::Endless && linkedScroller_) linkedScroller_->Change();
+  if (ended == TDrag::Endless && linkedScroller_) linkedScroller_->EndGesture();
   if (self && Has(nbUpdateOnChange)) Update();
-  if (self) Change();
+  if (self) EndGesture();
 }
 
 // --- Steps
@@ -208,7 +208,7 @@ bool TQuickScroller::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint) {
   Blink(distance > 0 ? FirstArrow : SecondArrow);
   const TControlWatch self(this);
   StepTo(position_ - distance);
-  if (self) Change();
+  if (self) EndGesture();
   return true;
 }
 
@@ -246,7 +246,7 @@ void TQuickScroller::KeyDown(std::uint16_t& key, TShiftState shift) {
 void TQuickScroller::KeyUp(std::uint16_t& key, TShiftState shift) {
   const TControlWatch self(this);
   Super::KeyUp(key, shift);
-  if (self && IsScrollKey(key) && std::exchange(keyScrolling_, false)) Change();
+  if (self && IsScrollKey(key) && std::exchange(keyScrolling_, false)) EndGesture();
 }
 
 }  // namespace meshlo

@@ -117,7 +117,7 @@ void TQuickScroller::MoveTo(bool notify, int moves, double position, double leng
     if (self && Has(nbUpdateOnChange)) Update();
     if (self && notify) OnChange(this);
   }
-  if (self && (moves & smRelease)) Change();
+  if (self && (moves & smRelease)) EndGesture();
 }
 
 double TQuickScroller::Precision() const {
@@ -205,7 +205,7 @@ void TQuickScroller::TakeSample() {
   lastSample_ = sample;
 }
 
-void TQuickScroller::Change() {
+void TQuickScroller::EndGesture() {
   const TControlWatch self(this);
   OnRelease(this);
   if (!self || StartInertia()) return;

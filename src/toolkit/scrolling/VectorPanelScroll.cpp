@@ -351,7 +351,7 @@ void TCustomVectorPanel::EndPan() {
   Perform(WM_SETCURSOR);
   const TControlWatch self(this);
   for (const TScrollAxis axis : Axes) {
-    if (self && Scrolls(axis)) axes_[axis].Bar->Change();
+    if (self && Scrolls(axis)) axes_[axis].Bar->EndGesture();
   }
 }
 

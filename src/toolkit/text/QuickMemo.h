@@ -144,7 +144,7 @@ class TQuickCustomMemo : public TVectorPanel {
   TQuickPopupMenu* ContextMenu();
   void UpdateContextMenu(TObject*);
   void MenuClick(TObject* sender);
-  void CheckShortCut(TObject* sender, TMessage& message, TBeforeIsShortcutResult& result);
+  void CheckShortCut(TObject* sender, TMessage& message, TBeforeShortcutResult& result);
 
   // Mouse
   void BeginSelecting(TShiftState shift, int index);

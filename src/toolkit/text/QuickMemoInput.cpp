@@ -109,7 +109,7 @@ void TQuickCustomMemo::KeyDown(std::uint16_t& key, TShiftState shift) {
       // If the control has been given another menu, the shortcuts of the default menu still work.
       if (further && PopupMenu()) {
         TWMKey message{WM_KEYDOWN, 0, pressed, ShiftStateToKeyData(shift), 0};
-        if (ContextMenu()->IsShortCut(message)) return;
+        if (ContextMenu()->HandleShortCut(message)) return;
       }
   }
   if (self) key = pressed;
@@ -240,7 +240,7 @@ TQuickPopupMenu* TQuickCustomMemo::ContextMenu() {
   if (menu_) return menu_;
   menu_ = New<TQuickPopupMenu>(this);
   menu_->OnPopup = On<&TQuickCustomMemo::UpdateContextMenu>(this);
-  menu_->OnBeforeIsShortCut = On<&TQuickCustomMemo::CheckShortCut>(this);
+  menu_->OnBeforeShortCut = On<&TQuickCustomMemo::CheckShortCut>(this);
   for (const TMenuEntry& entry : TMenuEntry::All) {
     const StringView caption = entry.Caption;
     const bool title = caption.size() > 1 && caption[0] == u'-';
@@ -274,7 +274,7 @@ void TQuickCustomMemo::MenuClick(TObject* sender) {
 }
 
 /// Ctrl+Delete is the shortcut for Clear only if there is a selection. Otherwise it deletes the next word.
-void TQuickCustomMemo::CheckShortCut(TObject*, TMessage& message, TBeforeIsShortcutResult& result) {
+void TQuickCustomMemo::CheckShortCut(TObject*, TMessage& message, TBeforeShortcutResult& result) {
   if (LowWord(message.WParam) == VK_DELETE && text_.Selection.Empty()) result = bsrStopCheckingForShortcut;
 }
 
@@ -352,7 +352,7 @@ void TQuickCustomMemo::DoGesture(const TGestureEventInfo& info, bool& handled) {
   } else if (info.GestureID == GesturePan) {
     if (info.Flags & gfBegin) panOrigin_ = info.Location.Y + VPos();
     ScrollTo(VerticalAxis, panOrigin_ - info.Location.Y, smAnimate | smDrag);
-    if ((info.Flags & gfEnd) && ScrollBar(VerticalAxis)) ScrollBar(VerticalAxis)->Change();
+    if ((info.Flags & gfEnd) && ScrollBar(VerticalAxis)) ScrollBar(VerticalAxis)->EndGesture();
   } else {
     return;
   }
