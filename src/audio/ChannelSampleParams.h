@@ -8,7 +8,7 @@ namespace meshlo {
 
 namespace SampleFlag {
 enum : std::uint16_t {
-  FadeLeftToRight = 1,  // pans from left to right
+  FadeLeftToRight = 1,
   Reverse = 2,
   Clip = 4,  // after the boost
   SwapChannels = 256,
@@ -30,19 +30,19 @@ struct TSave_ChannelSampleParams {
   std::int32_t TimeMul = 0;      // factor of the length, in 1/10000 octave
   std::int32_t StretchMode = 0;  // TStretchMode
   float TimeMulFactor = 1;
-  std::uint16_t ReverbTime = 0;  // decay time in 1/256 s
+  std::uint16_t ReverbTime = 0;  // in 1/256 s
   std::uint16_t ReverbType = 1;
-  std::uint16_t Tone = 128;      // tone: 0 treble, 256 bass
+  std::uint16_t Tone = 128;      // 0 treble, 256 bass
   std::uint16_t TimeWarp = 256;  // 0 to 512
   std::uint16_t Cutoff = 1024;   // 0 to 1024, like Resonance
   std::uint16_t Resonance = 0;
   std::uint16_t Preamp = 0;  // in 1/16
   std::uint16_t Decay = 0;   // in 1/256, like Attack
   std::uint16_t Attack = 0;
-  std::uint16_t StereoDelay = 2048;   // frames at 44100 Hz; lower ones delay the right side, higher ones the left
-  std::uint16_t RingAmount = 0;       // amount of ring modulation, in 1/256
-  std::uint16_t RingFrequency = 128;  // frequency of the ring modulation
-  std::uint16_t Flags = 0;            // SampleFlag values
+  std::uint16_t StereoDelay = 2048;  // frames at 44100 Hz; lower ones delay the right side, higher ones the left
+  std::uint16_t RingAmount = 0;      // amount of ring modulation, in 1/256
+  std::uint16_t RingFrequency = 128;
+  std::uint16_t Flags = 0;  // SampleFlag values
   std::uint8_t Reserved[11] = {};
 
   void SetTimeMul(std::int32_t value) {

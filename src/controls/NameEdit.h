@@ -35,7 +35,7 @@ class TNameEditForm : public TOVBaseVectorForm {
   TQuickBtn* ColorBtn = nullptr;
   TSysBtn* OkBtn = nullptr;
   TVectorPanel* UnitPanel = nullptr;
-  TQuickBtn *PlainNumberBtn = nullptr, *UnitBtn = nullptr;  // for a plain number, and for the unit
+  TQuickBtn *PlainNumberBtn = nullptr, *UnitBtn = nullptr;
 
   static void Form(FormReader& f);
   using Super::Create;

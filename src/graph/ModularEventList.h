@@ -12,8 +12,8 @@ class TModularConnection;
 enum class ModularEventKind : std::int32_t {
   None = -1,
   NoteOn = 2,
-  NoteOff = 3,   // a note-off with its release velocity
-  NoteKill = 4,  // ends the voice immediately
+  NoteOff = 3,   // Velocity is the release velocity
+  NoteKill = 4,  // ends the note immediately
   ParamValue = 5,
   MidiMessage = 6,
 };
@@ -21,14 +21,14 @@ enum class ModularEventKind : std::int32_t {
 struct VoiceEvent {
   std::uint32_t OutputIndex = 0;
   std::int32_t VoiceTag = 0;  // negative for notes that are not voices of the graph
-  float Key = 0;              // pitch, as a MIDI key
+  float Key = 0;
   float Pitch = 0;
-  std::uint8_t Velocity = 0;  // velocity
-  std::uint8_t Channel = 0;   // MIDI channel
+  std::uint8_t Velocity = 0;
+  std::uint8_t Channel = 0;
   std::uint32_t Length = 0;
   std::uint32_t Flags = 0;
   std::uint32_t FrameOffset = 0;  // within the block
-  std::uint64_t Source = 0;       // the source voice
+  std::uint64_t Source = 0;       // address of a TVoiceCallbackIf, or 0
 };
 
 struct ParamEvent {

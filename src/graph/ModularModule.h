@@ -83,14 +83,13 @@ class TModularModule {
   virtual void SetCaption(StringView caption);
 
   virtual void RebuildPotentialIOs();
-  /// Shows or hides a port. Returns the port if it still exists, but nullptr if nothing changed or the owner of the
-  /// graph manages the port.
+  /// Returns the port if it still exists, but nullptr if nothing changed or the owner of the graph manages the
+  /// port.
   virtual TModularIO* ShowOrHideIO(TModularPotentialIO& potential, bool isInput, bool enable);
   void EnablePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable);
   /// Hides a port, as if the user had switched it off in the list of potential ports.
   void HideIO(TModularIO* port);
   void RefreshPotentialIOs();
-  /// Called after a removable port was switched off.
   virtual void RemovableIOHidden(TModularIO*) {}
   /// Adds a group of inputs if the argument is true, otherwise a group of outputs.
   virtual void AddPortGroup(bool) {}

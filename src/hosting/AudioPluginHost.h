@@ -25,12 +25,12 @@ namespace ParamMenuLineFlag {
 enum : std::uint32_t { Disabled = 1, Checked = 2 };
 }
 
-/// A voice that a plug-in plays on one of its voice outputs.
+/// A note that a plug-in starts on one of its voice outputs.
 struct TOutputNoteOn {
   std::int32_t Output = 0;
   std::int64_t Tag = 0;
   std::uint8_t Velocity = 0;
-  std::uint8_t Channel = 0;  // 0 to 15, the MIDI channel
+  std::uint8_t Channel = 0;  // 0 to 15
   std::int32_t Length = -1;  // samples, -1 if unknown
   bool IsLive = false;
   TVoiceCallbackIf* Source = nullptr;
@@ -60,9 +60,9 @@ class TAudioPluginHostIf {
   virtual void OutputSysex(int /*port*/, int /*count*/, const void* /*data*/) {}
   /// Returns whether the output is connected. Only then does the caller keep the voice.
   virtual bool OutputNoteOn(const TOutputNoteOn& /*voice*/) { return false; }
-  virtual void OutputNoteOff(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*velocity*/, std::uint8_t /*color*/,
-                             bool /*flag*/, float /*note*/) {}
-  virtual void OutputNoteKill(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*color*/, float /*note*/) {}
+  virtual void OutputNoteOff(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*velocity*/, std::uint8_t /*channel*/,
+                             bool /*isLive*/, float /*key*/) {}
+  virtual void OutputNoteKill(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*channel*/, float /*key*/) {}
   virtual void ShowProgress(int /*percent*/) {}
   virtual void PluginLoaded() {}
   /// Reports a failure of the plug-in's own code, for functions that do not throw EForeignCode. The owner then stops

@@ -35,7 +35,7 @@ class TPluginFileInfo {
   std::uint16_t PlugType = 0;  // PluginType
   std::uint8_t BitSize = 0;    // PluginBits
   std::uint8_t Arch = 0;       // 0 unknown, 1 Intel, 2 ARM, 3 both
-  std::uint32_t UniqueId = 0;  // VST2 unique identifier
+  std::uint32_t UniqueId = 0;  // only for VST2
   TGuid GUID = {};             // VST3 class identifier
   double Date = 0;             // modification time, in days since 30 December 1899
   std::int64_t Size = 0;       // bytes
@@ -44,7 +44,7 @@ class TPluginFileInfo {
   String Vendor;
   String Category;
 
-  /// Returns GUID. For a VST2 plug-in without one, it is made of the name and Magic first.
+  /// Returns GUID. For a VST2 plug-in without one, it is made of the name and UniqueId first.
   const TGuid& GetGUID();
   void SetFileName(StringView fileName);
 

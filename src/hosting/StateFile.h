@@ -77,7 +77,7 @@ struct TStateFileContents {
 
 enum class StateFileResult { Done = 0, NotAStateFile = 2, OtherFormat = 5 };
 
-/// Reads a file. If it does not exist, returns Done and an empty record. Throws EReadError if the file ends too early.
+/// If the file does not exist, returns Done and an empty record. Throws EReadError if the file ends too early.
 StateFileResult ReadStateFile(StringView fileName, int wantedFormat, TStateFileContents& record);
 
 /// Reads the first plug-in of a file. If there is none, returns false and resets only State, IsEffect and ParamList.

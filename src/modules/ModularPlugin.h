@@ -145,7 +145,7 @@ class TModularPlugin final : public TModularModule {
 
   // --- Other calls to the plug-in
 
-  /// Returns the path of a file that the plug-in uses. Empty if there is none at this index.
+  /// Returns the path, or an empty string if there is no file with this index.
   String GetUsedFile(int index);
   std::int64_t NativeDispatch(std::int64_t id, std::int64_t index, std::int64_t value);
   bool LoadFile(StringView fileName, bool asData);

@@ -34,7 +34,7 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   /// Returns the name that the host shows for the part that has the focus.
   String GetFocusName();
 
-  /// Hides the window. It reappears at the same position.
+  /// The window reappears at the same position.
   void HideWindow();
   std::pair<int, int> GetEditorPosition() const;
   void SetEditorPosition(int left, int top) { position_ = {left, top}; }

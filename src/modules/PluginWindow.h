@@ -75,7 +75,6 @@ class TPluginFormCallbackIntf {
   virtual void LoadFile(StringView fileName) = 0;
 
   virtual TChannelSample& GetChannelSample() = 0;
-  /// Lets the user choose a file.
   virtual void ChooseSample() = 0;
   virtual void ShowSampleInBrowser() = 0;
   virtual bool ClearSample() = 0;

@@ -192,7 +192,7 @@ class TVanticPlugin final : public TForeignPlugin {
   bool FindParam(int index, ParamEntry& entry) const;
   /// Reads the parameter's range and type again.
   ParamEntry QueryParamInfo(int index);
-  /// Returns the path of a file that the plug-in uses. Empty if there is none at this index.
+  /// Returns the path, or an empty string if there is no file with this index.
   String GetUsedFile(int index);
   std::int64_t QueryParamText(TParamTextQuery& record);
   void SetMidiPan(float pan);        // -1 to 1

@@ -92,7 +92,7 @@ class TLockFreeQueue {
   const int maxNodes_;
 };
 
-/// A TLFFIFO for several writer threads, which share a lock. The reader takes no lock.
+/// A TLockFreeQueue for several writer threads, which share a lock. The reader takes no lock.
 template <class T>
 class TMultiWriterQueue : public TLockFreeQueue<T> {
  public:

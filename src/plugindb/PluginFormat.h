@@ -41,7 +41,7 @@ struct TPluginSearchFolder {
 /// The identity of a plug-in that was found.
 struct TPluginIdentity {
   std::int32_t Kind = PluginKind::None;
-  std::uint32_t UniqueId = 0;  // VST 2 identifier
+  std::uint32_t UniqueId = 0;  // only for VST 2
   TGuid GUID = {};
   std::uint8_t BitSize = PluginBits::Unknown;
 };

@@ -76,7 +76,6 @@ class TQuickFont : public TPersistent {
 
   std::int32_t LineHeight();
   float RawLineHeight() { return Metrics().LineSpacing; }
-  /// Returns the height of capital letters.
   float CapitalHeight() { return Metrics().CapitalHeight; }
   std::int32_t Ascent() { return Metrics().Ascent; }
   std::int32_t CenteredHeight();

@@ -10,7 +10,6 @@ namespace meshlo {
 /// exactly the requested size: draw only inside it. The image belongs to the pool; give it back with ReleaseScratchDIB.
 TDIB* AcquireScratchDIB(std::int32_t width, std::int32_t height, bool memoryImage = false);
 void ReleaseScratchDIB(TDIB* image);
-/// Frees the images that are not in use.
 void FreeUnusedScratchDIBs();
 
 }  // namespace meshlo

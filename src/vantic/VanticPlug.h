@@ -486,7 +486,6 @@ class TVanticPlugHost {
   virtual void GetInputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) = 0;
   virtual void GetOutputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) = 0;
   virtual std::int64_t CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugVoice) = 0;
-  /// Sends the note-off of the voice, despite the name.
   virtual void SendOutputNoteOff(std::int64_t voice) = 0;
   virtual void ReleaseOutputVoice(std::int64_t voice) = 0;
   virtual std::int64_t HostCall54() = 0;

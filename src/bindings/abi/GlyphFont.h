@@ -101,7 +101,7 @@ struct TQFMetrics {
   std::uint32_t Reserved = 0;
   std::int32_t Ascent = 0;
   float LineSpacing = 0;
-  float CapitalHeight = 0;  // height of capital letters
+  float CapitalHeight = 0;
   float EmWidth = 0;
 };
 static_assert(sizeof(TQFMetrics) == 20);

@@ -80,7 +80,7 @@ class TCustomQuickBtn : public TCustomSelector {
   TBtnCorners Corners{};
   TTextAlign TextAlign = ttaCenter;
   TQuickBorderStyleEx BorderStyleEx = bsxDouble;
-  int GlyphIndex = 0;  // index of the glyph in its strip
+  int GlyphIndex = 0;  // in the strip
 
   std::uint8_t AccelKey = NoAccelKey;  // without it, the accelerator of the caption does not work either
   TPopupAlign PopupAlign = Popup_Right;

@@ -126,7 +126,7 @@ class TQuickScroller : public TQuickBorderedControl {
   int InertiaTime() const { return inertiaTime_; }
   void SetInertiaTime(int value);
   void StopInertia();
-  /// Stops the bar where it is now, even if it is stretched. Begins a gesture, so Change must be called at its end.
+  /// Stops the bar where it is now, even if it is stretched. Begins a gesture, so EndGesture must be called at its end.
   void HoldStill();
 
   /// A second bar, which also moves when this one is dragged with a hidden pointer. It follows the movement
