@@ -928,7 +928,9 @@ TEST_F(ModulesTest, RequestsTheSongPositionForNewPluginsBeforeWorkersStart) {
   ASSERT_TRUE(AddFile("Probe", path, PluginKind::Vst2Effect) && AddFile("Probe", path, PluginKind::Vst2Effect));
   probe.LongestBlock = 0;
   Host.WindowRequest = [&](std::int64_t request, std::int64_t, std::int64_t) -> std::optional<std::int64_t> {
-    if (request == HostRequest::HostTime) EXPECT_EQ(probe.LongestBlock, 0);
+    if (request == HostRequest::HostTime) {
+      EXPECT_EQ(probe.LongestBlock, 0);
+    }
     return {};
   };
   Host.Position = 44100;
