@@ -59,7 +59,7 @@ class TAudioPluginHostIf {
   virtual void OutputMidiMessage(std::uint32_t /*message*/) {}
   virtual void OutputSysex(int /*port*/, int /*count*/, const void* /*data*/) {}
   /// Returns whether the output is connected. Only then does the caller keep the voice.
-  virtual bool OutputNoteOn(const TOutputNoteOn& /*voice*/) { return false; }
+  virtual bool OutputNoteOn(const TOutputNoteOn& /*note*/) { return false; }
   virtual void OutputNoteOff(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*velocity*/, std::uint8_t /*channel*/,
                              bool /*isLive*/, float /*key*/) {}
   virtual void OutputNoteKill(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*channel*/, float /*key*/) {}

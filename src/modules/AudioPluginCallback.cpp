@@ -39,21 +39,21 @@ void TAudioPluginCallback::OutputMidiMessage(std::uint32_t message) {
   module_.SendEvent({PortType::Event, 0, {.Kind = ModularEventKind::MidiMessage, .Midi = midi}});
 }
 
-bool TAudioPluginCallback::OutputNoteOn(const TOutputNoteOn& voice) {
-  const TModularOutput* port = module_.VoiceOutput(voice.Output);
+bool TAudioPluginCallback::OutputNoteOn(const TOutputNoteOn& note) {
+  const TModularOutput* port = module_.VoiceOutput(note.Output);
   if (!port) return false;
   const bool connected = !port->Connections.empty();
   module_.SendEvent({PortType::Event,
                      port->PortIndex,
                      {.Kind = ModularEventKind::NoteOn,
-                      .Voice = {.VoiceTag = static_cast<std::int32_t>(voice.Tag),
-                                .Key = voice.Key,
-                                .Pitch = voice.Pitch,
-                                .Velocity = voice.Velocity,
-                                .Channel = voice.Channel,
-                                .Length = static_cast<std::uint32_t>(voice.Length),
-                                .Flags = voice.IsLive,
-                                .Source = connected ? reinterpret_cast<std::uint64_t>(voice.Source) : 0}}});
+                      .Voice = {.VoiceTag = static_cast<std::int32_t>(note.Tag),
+                                .Key = note.Key,
+                                .Pitch = note.Pitch,
+                                .Velocity = note.Velocity,
+                                .Channel = note.Channel,
+                                .Length = static_cast<std::uint32_t>(note.Length),
+                                .Flags = note.IsLive,
+                                .Source = connected ? reinterpret_cast<std::uint64_t>(note.Source) : 0}}});
   return connected;
 }
 

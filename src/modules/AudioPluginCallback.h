@@ -15,7 +15,7 @@ class TAudioPluginCallback final : public TAudioPluginHostIf {
   void EditorResized() override;
   void ShowHint(StringView text, int level) override;
   void OutputMidiMessage(std::uint32_t message) override;
-  bool OutputNoteOn(const TOutputNoteOn& voice) override;
+  bool OutputNoteOn(const TOutputNoteOn& note) override;
   void OutputNoteOff(int output, std::int64_t tag, std::uint8_t velocity, std::uint8_t channel, bool isLive,
                      float key) override;
   void OutputNoteKill(int output, std::int64_t tag, std::uint8_t channel, float key) override;

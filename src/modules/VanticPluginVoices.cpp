@@ -352,14 +352,14 @@ void TVanticPlugin::PrepareOutputVoices() {
 
 std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugHandle) {
   const TVoiceParams levels = *params;
-  const float pitch = (levels.Final.Pitch + MiddleCCents) / Cents;
-  const float exactNote = pitch > 0 ? pitch : 0;
+  const float voicePitch = (levels.Final.Pitch + MiddleCCents) / Cents;
+  const float pitch = voicePitch > 0 ? voicePitch : 0;
   TVoiceInfo info{-1, 0, 0, 0, {}};
   OutputVoiceEvent(plugHandle, VoiceQuery::Info, AddressOf(&info));
   const TOutputNote note{.PlugHandle = plugHandle,
                          .Output = output,
                          .Tag = static_cast<std::int64_t>(module_.NextUniqueID()),
-                         .Key = std::nearbyint(exactNote),
+                         .Key = std::nearbyint(pitch),
                          .Channel = static_cast<std::uint8_t>(info.Color & 15)};
 
   std::unique_lock lock(outputVoiceLock_);
@@ -381,7 +381,7 @@ std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t
                                              .Length = info.Length,
                                              .Source = &voice->Callback,
                                              .Key = note.Key,
-                                             .Pitch = exactNote});
+                                             .Pitch = pitch});
   if (accepted) return AddressOf(voice);
   lock.lock();
   outputVoices_.Release(voice);

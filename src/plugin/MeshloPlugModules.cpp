@@ -117,8 +117,8 @@ void TMeshloPlug::AddModuleToMap(TModularPlugin& module) {
   std::unique_ptr<TModularPlugin> owned = TakePending(module);
   if (!owned) return;  // it has already been added
   if (module.Loaded()) {
-    const std::unique_ptr<TOwnerData> temp = std::move(module.OwnerData);
-    auto& placement = static_cast<TModulePlacement&>(*temp);
+    const std::unique_ptr<TOwnerData> data = std::move(module.OwnerData);
+    auto& placement = static_cast<TModulePlacement&>(*data);
     ApplyHostSettings(module);
     module.SetActive(true);  // before the first block that processes the module
     if (!placement.Caption.empty()) module.SetCaption(placement.Caption);
@@ -274,9 +274,9 @@ bool TMeshloPlug::AddRequestedModule(const TWrapRequest& request) {
                                  ToUtf16(request.FileName ? request.FileName : ""));
   TGuid& identity = plugin.Info.ClassId;
   if (request.Identity) std::memcpy(identity.data(), request.Identity, identity.size());
-  if (const std::uint32_t magic = GetVST2UniqueId(identity); magic != 0 && IsVst2Kind(kind)) {
+  if (const std::uint32_t uniqueId = GetVST2UniqueId(identity); uniqueId != 0 && IsVst2Kind(kind)) {
     plugin.Info.Flags = PluginRecordFlag::SubPlugin;
-    plugin.Info.SubPluginId = static_cast<std::int32_t>(magic);
+    plugin.Info.SubPluginId = static_cast<std::int32_t>(uniqueId);
     identity = {};
   }
   TModulePlacement placement;

@@ -74,9 +74,9 @@ String PluginIDFileName(std::int32_t kind, std::uint8_t bitSize, std::uint32_t u
 bool DescribesOther(const TInstalledPlugin& plugin, const TPluginFileInfo& wanted) {
   bool hasWanted = false, hasOther = false;
   for (const auto& [slot, file] : plugin.Files()) {
-    const std::uint32_t magic = IsVst2Kind(file->Kind) ? file->UniqueId : GetVST2UniqueId(file->GUID);
-    hasWanted = hasWanted || magic == wanted.UniqueId;
-    hasOther = hasOther || magic != 0;
+    const std::uint32_t uniqueId = IsVst2Kind(file->Kind) ? file->UniqueId : GetVST2UniqueId(file->GUID);
+    hasWanted = hasWanted || uniqueId == wanted.UniqueId;
+    hasOther = hasOther || uniqueId != 0;
   }
   return IsVst2Kind(wanted.Kind) && wanted.UniqueId != 0 && hasOther && !hasWanted;
 }

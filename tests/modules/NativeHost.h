@@ -35,8 +35,8 @@ struct RecordingOwner : TAudioPluginHostIf {
   void ParamChanged(int index, float value) override { Params.emplace_back(index, value); }
   void OutputParamValue(int index, std::int32_t value) override { Outputs.emplace_back(index, value); }
   void OutputMidiMessage(std::uint32_t message) override { Midi.push_back(message); }
-  bool OutputNoteOn(const TOutputNoteOn& voice) override {
-    NoteOns.push_back(voice);
+  bool OutputNoteOn(const TOutputNoteOn& note) override {
+    NoteOns.push_back(note);
     return HasListeners;
   }
   void OutputNoteOff(int, std::int64_t, std::uint8_t, std::uint8_t, bool, float) override { ++NoteOffs; }
