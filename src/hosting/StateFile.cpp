@@ -29,16 +29,16 @@ enum Event : std::uint8_t {
   ChannelFlag = 14,
   ChannelValue = 21,
   NewChannel = 64,
-  SampleValue = 69,
+  SampleTone = 69,
   SampleFlags = 70,
-  SampleCut = 71,
+  SampleCutoff = 71,
   SamplePreamp = 74,
   SampleDecay = 75,
   SampleAttack = 76,
   SampleResonance = 83,
   SampleStereoDelay = 85,
   SampleTimeWarp = 86,
-  SampleSine = 131,
+  SampleRing = 131,
   SampleReverb = 139,
   ChannelName = 192,
   Text194 = 194,
@@ -124,8 +124,8 @@ void ConvertOldSampleParams(std::span<const std::byte> data, std::int32_t versio
 
 class Parser {
  public:
-  Parser(std::span<const std::byte> events, std::uint32_t wanted, TStateFileContents& record)
-      : events_(events), wanted_(wanted), record_(record) {}
+  Parser(std::span<const std::byte> events, std::uint32_t wanted, TStateFileContents& contents)
+      : events_(events), wanted_(wanted), contents_(contents) {}
 
   void Run() {
     // A single byte at the end cannot be an event.
@@ -147,13 +147,13 @@ class Parser {
   void StoreState(std::span<const std::byte> state);
   void AddPluginName(String name);
 
-  OvpLoad::TStateFileChannel* Channel() { return record_.Channels.empty() ? nullptr : &record_.Channels.back(); }
-  OvpLoad::TPluginPresetInfo* Preset() { return record_.Presets.empty() ? nullptr : &record_.Presets.back(); }
+  TStateFileChannel* Channel() { return contents_.Channels.empty() ? nullptr : &contents_.Channels.back(); }
+  TPluginPresetInfo* Preset() { return contents_.Presets.empty() ? nullptr : &contents_.Presets.back(); }
   bool Wants(std::uint32_t part) const { return wanted_ & part; }
 
   TEventReader events_;
   const std::uint32_t wanted_;
-  TStateFileContents& record_;
+  TStateFileContents& contents_;
   TOldPluginAdapter adapter_;
   String pluginName_;
   String displayName_;
@@ -163,8 +163,8 @@ class Parser {
 void Parser::Handle() {
   switch (events_.Id) {
     case NewChannel:
-      record_.Channels.emplace_back();
-      record_.Parts |= StateFilePart::Channels;
+      contents_.Channels.emplace_back();
+      contents_.Parts |= StateFilePart::Channels;
       break;
     case ChannelFlag:
       if (Channel()) Channel()->Flag = events_.Number == 1;
@@ -174,8 +174,8 @@ void Parser::Handle() {
       break;
     case Data198:
       if (!Wants(StateFilePart::Data198) || events_.Data.empty()) break;
-      record_.Data198.assign(events_.Data.begin(), events_.Data.end());
-      record_.Parts |= StateFilePart::Data198;
+      contents_.Data198.assign(events_.Data.begin(), events_.Data.end());
+      contents_.Parts |= StateFilePart::Data198;
       break;
     case PluginInfo:
       ReadPluginInfo();
@@ -184,11 +184,11 @@ void Parser::Handle() {
       ReadPluginState();
       break;
     case SampleSettings:
-      ConvertOldSampleParams(events_.Data, record_.Version, record_.SampleParams);
+      ConvertOldSampleParams(events_.Data, contents_.Version, contents_.SampleParams);
       break;
     case Data237:
-      record_.Data237 = {};
-      CopyStart(record_.Data237, events_.Data);
+      contents_.Data237 = {};
+      CopyStart(contents_.Data237, events_.Data);
       break;
     default:
       if (!HandleSampleParam()) HandleText();
@@ -196,19 +196,19 @@ void Parser::Handle() {
 }
 
 bool Parser::HandleSampleParam() {
-  TSave_ChannelSampleParams& params = record_.SampleParams;
+  TSave_ChannelSampleParams& params = contents_.SampleParams;
   const auto word = static_cast<std::uint16_t>(events_.Number);
   const auto highWord = static_cast<std::uint16_t>(static_cast<std::uint32_t>(events_.Number) >> 16);
-  constexpr std::uint16_t minimumCut = 16, maximumCut = 1024, maximumResonance = 640;
+  constexpr std::uint16_t minimumCutoff = 16, maximumCutoff = 1024, maximumResonance = 640;
   switch (events_.Id) {
-    case SampleValue:
+    case SampleTone:
       params.Tone = word;
       return true;
     case SampleFlags:
       params.Flags = word;
       return true;
-    case SampleCut:
-      params.Cutoff = std::clamp(word, minimumCut, maximumCut);
+    case SampleCutoff:
+      params.Cutoff = std::clamp(word, minimumCutoff, maximumCutoff);
       return true;
     case SamplePreamp:
       params.Preamp = word;
@@ -228,7 +228,7 @@ bool Parser::HandleSampleParam() {
     case SampleTimeWarp:
       params.TimeWarp = word;
       return true;
-    case SampleSine:
+    case SampleRing:
       params.RingAmount = word;
       params.RingFrequency = highWord;
       return true;
@@ -248,30 +248,30 @@ void Parser::HandleText() {
       break;
     case Text194:
       if (!Wants(StateFilePart::Text194)) break;
-      record_.Text194 = events_.ReadText();
-      record_.Parts |= StateFilePart::Text194;
+      contents_.Text194 = events_.ReadText();
+      contents_.Parts |= StateFilePart::Text194;
       break;
     case Text195:
       if (!Wants(StateFilePart::Text195)) break;
-      record_.Text195 = events_.ReadText();
-      record_.Parts |= StateFilePart::Text195;
+      contents_.Text195 = events_.ReadText();
+      contents_.Parts |= StateFilePart::Text195;
       break;
     case SampleFile:
-      record_.SampleFileName = events_.ReadText();
+      contents_.SampleFileName = events_.ReadText();
       break;
     case VersionText:
-      record_.VersionText = events_.ReadText();
-      record_.Version = static_cast<std::int32_t>(ParseVersionTriple(record_.VersionText, MapStateVersionPart));
-      events_.WideText = record_.Version >= FirstWideTextVersion;
+      contents_.VersionText = events_.ReadText();
+      contents_.Version = static_cast<std::int32_t>(ParseVersionTriple(contents_.VersionText, MapStateVersionPart));
+      events_.WideText = contents_.Version >= FirstWideTextVersion;
       break;
     case Text200:
-      record_.Text200 = events_.ReadText();
+      contents_.Text200 = events_.ReadText();
       break;
     case Text206:
-      record_.Text206 = events_.ReadText();
+      contents_.Text206 = events_.ReadText();
       break;
     case Text207:
-      record_.Text207 = events_.ReadText();
+      contents_.Text207 = events_.ReadText();
       break;
     case PluginName:
       ReadPluginName();
@@ -285,8 +285,8 @@ void Parser::HandleText() {
 }
 
 void Parser::AddPluginName(String name) {
-  record_.PluginNames.push_back(std::move(name));
-  record_.Parts |= StateFilePart::PluginNames;
+  contents_.PluginNames.push_back(std::move(name));
+  contents_.Parts |= StateFilePart::PluginNames;
 }
 
 void Parser::ReadPluginName() {
@@ -298,28 +298,28 @@ void Parser::ReadPluginName() {
 
 void Parser::ReadDisplayName() {
   displayName_ = events_.ReadText();
-  if (Preset() && !SameText(record_.AdaptedFromName, WrapperPluginName)) Preset()->Name = displayName_;
+  if (Preset() && !SameText(contents_.AdaptedFromName, WrapperPluginName)) Preset()->Name = displayName_;
   if (!Wants(StateFilePart::Text194) || pluginName_.empty() || SameText(pluginName_, displayName_)) return;
-  if (!record_.PluginNames.empty() && record_.PluginNames.back() == pluginName_) {
-    record_.PluginNames.back() += u" (" + displayName_ + u")";
+  if (!contents_.PluginNames.empty() && contents_.PluginNames.back() == pluginName_) {
+    contents_.PluginNames.back() += u" (" + displayName_ + u")";
   }
 }
 
 void Parser::ReadPluginInfo() {
   CopyStart(info_, events_.Data);
   if (events_.Data.size() < offsetof(TStoredPluginInfo, Reserved3)) info_.Flags = MissingFlags;
-  if (record_.Version < FirstKindVersion) info_.Kind = info_.Flags & OldDirectXFlag ? 1 : 0;
+  if (contents_.Version < FirstKindVersion) info_.Kind = info_.Flags & OldDirectXFlag ? 1 : 0;
 
   const String oldName = pluginName_;
   const std::int32_t oldKind = info_.Kind;
   std::int32_t kind = info_.Kind;
   if (adapter_.FindAdapted(pluginName_, kind)) {
     info_.Kind = kind;
-    record_.AdaptedFromName = oldName;
-    record_.AdaptedFromKind = oldKind;
+    contents_.AdaptedFromName = oldName;
+    contents_.AdaptedFromKind = oldKind;
   }
   if (!Wants(StateFilePart::Presets)) return;
-  OvpLoad::TPluginPresetInfo& preset = record_.Presets.emplace_back();
+  TPluginPresetInfo& preset = contents_.Presets.emplace_back();
   preset.Name = displayName_;
   preset.PluginName = pluginName_;
   preset.IsEffect = !(info_.Flags & GeneratorFlag);
@@ -343,8 +343,8 @@ void Parser::Unwrap(TStream& state) {
   const std::int32_t wrappedKind = static_cast<std::int8_t>(wrapped->PluginID.Kind);
   std::int32_t kind = wrappedKind;
   if (adapter_.FindAdapted(pluginName_, kind)) {
-    record_.AdaptedFromName = wrapperName;
-    record_.AdaptedFromKind = wrappedKind;
+    contents_.AdaptedFromName = wrapperName;
+    contents_.AdaptedFromKind = wrappedKind;
     if (Preset()) {
       Preset()->PluginName = pluginName_;
       if (Preset()->Name == wrapperName) Preset()->Name = pluginName_;
@@ -355,7 +355,7 @@ void Parser::Unwrap(TStream& state) {
 }
 
 void Parser::StoreState(std::span<const std::byte> state) {
-  OvpLoad::TPluginPresetInfo& preset = *Preset();
+  TPluginPresetInfo& preset = *Preset();
   switch (info_.Kind) {
     case PluginKind::Vst2Effect:
     case PluginKind::Vst2Generator: {
@@ -365,7 +365,7 @@ void Parser::StoreState(std::span<const std::byte> state) {
       list.Put(state.first(count * sizeof(std::uint32_t)));
       list.SetSize(static_cast<std::int64_t>(state.size() + sizeof count));
       preset.State = list.Take();
-      preset.ParamList = true;
+      preset.IsParamList = true;
       break;
     }
     case PluginKind::DirectXEffect:
@@ -391,9 +391,9 @@ bool AcceptsFormat(int format, int wanted) {
 
 }  // namespace
 
-StateFileResult ReadStateFile(StringView fileName, int wantedFormat, TStateFileContents& record) {
-  const std::uint32_t wanted = record.Parts;
-  record = {};
+StateFileResult ReadStateFile(StringView fileName, int wantedFormat, TStateFileContents& contents) {
+  const std::uint32_t wanted = contents.Parts;
+  contents = {};
   if (!FileExistsNotDir(fileName)) return StateFileResult::Done;
 
   const std::vector<std::byte> file = ReadFile(fileName);
@@ -408,30 +408,30 @@ StateFileResult ReadStateFile(StringView fileName, int wantedFormat, TStateFileC
   data.Skip(ChunkHeaderSize + static_cast<std::size_t>(headerLength));
   if (!TakeMagic(data, DataMagic)) return StateFileResult::NotAStateFile;
   data.Skip(sizeof(std::int32_t));
-  Parser(data.Take(data.Remaining()), wanted, record).Run();
+  Parser(data.Take(data.Remaining()), wanted, contents).Run();
   return StateFileResult::Done;
 }
 
-bool ReadPluginPresetInfo(StringView fileName, OvpLoad::TPluginPresetInfo& info) {
+bool ReadPluginPresetInfo(StringView fileName, TPluginPresetInfo& info) {
   info.IsEffect = false;
-  info.ParamList = false;
+  info.IsParamList = false;
   info.State.clear();
-  TStateFileContents record;
-  record.Parts = StateFilePart::PluginNames | StateFilePart::Unwrap | StateFilePart::Presets;
-  const StateFileResult result = ReadStateFile(fileName, ProjectFormat, record);
-  if (result != StateFileResult::Done || record.Presets.empty()) return false;
+  TStateFileContents contents;
+  contents.Parts = StateFilePart::PluginNames | StateFilePart::Unwrap | StateFilePart::Presets;
+  const StateFileResult result = ReadStateFile(fileName, ProjectFormat, contents);
+  if (result != StateFileResult::Done || contents.Presets.empty()) return false;
 
-  info = std::move(record.Presets.front());
+  info = std::move(contents.Presets.front());
   if (info.Kind == PluginKind::NativeEffect && !info.IsEffect) info.Kind = PluginKind::NativeGenerator;
   if (info.Name.empty()) {
     info.Name = info.PluginName;
   } else if (info.PluginName.empty()) {
     info.PluginName = info.Name;
   }
-  info.AdaptedFromName = std::move(record.AdaptedFromName);
-  info.AdaptedFromKind = record.AdaptedFromKind;
-  info.SampleFileName = std::move(record.SampleFileName);
-  info.SampleParams = record.SampleParams;
+  info.AdaptedFromName = std::move(contents.AdaptedFromName);
+  info.AdaptedFromKind = contents.AdaptedFromKind;
+  info.SampleFileName = std::move(contents.SampleFileName);
+  info.SampleParams = contents.SampleParams;
   return true;
 }
 

@@ -15,8 +15,6 @@ namespace meshlo {
 constexpr StringView StateFileExtension = u".ovs";
 inline constexpr int StateFileFormat = 48;
 
-namespace OvpLoad {
-
 /// One plug-in found in a file.
 struct TPluginPresetInfo {
   String Name;  // as displayed
@@ -25,7 +23,7 @@ struct TPluginPresetInfo {
   std::int32_t Kind = 0;  // PluginKind
   bool IsEffect = false;
   /// State contains a 32-bit count, followed by one 32-bit value per parameter.
-  bool ParamList = false;
+  bool IsParamList = false;
   // The last plug-in that TOldPluginAdapter replaced by its successor.
   String AdaptedFromName;
   std::int32_t AdaptedFromKind = 0;
@@ -38,8 +36,6 @@ struct TStateFileChannel {
   bool Flag = false;
   std::int32_t Value = -1;
 };
-
-}  // namespace OvpLoad
 
 /// The parts of a file that the caller requests, and those that were found.
 namespace StateFilePart {
@@ -60,9 +56,9 @@ struct TStateFileContents {
   String Text194;
   String Text195;
   std::vector<std::byte> Data198;
-  std::vector<OvpLoad::TStateFileChannel> Channels;
+  std::vector<TStateFileChannel> Channels;
   std::vector<String> PluginNames;
-  std::vector<OvpLoad::TPluginPresetInfo> Presets;
+  std::vector<TPluginPresetInfo> Presets;
   String VersionText;
   std::int32_t Version = 0;  // 11.5.5 is 11005005
   String Text200;
@@ -77,11 +73,11 @@ struct TStateFileContents {
 
 enum class StateFileResult { Done = 0, NotAStateFile = 2, OtherFormat = 5 };
 
-/// If the file does not exist, returns Done and an empty record. Throws EReadError if the file ends too early.
-StateFileResult ReadStateFile(StringView fileName, int wantedFormat, TStateFileContents& record);
+/// If the file does not exist, returns Done and empty contents. Throws EReadError if the file ends too early.
+StateFileResult ReadStateFile(StringView fileName, int wantedFormat, TStateFileContents& contents);
 
-/// Reads the first plug-in of a file. If there is none, returns false and resets only State, IsEffect and ParamList.
-bool ReadPluginPresetInfo(StringView fileName, OvpLoad::TPluginPresetInfo& info);
+/// Reads the first plug-in of a file. If there is none, returns false and resets only State, IsEffect and IsParamList.
+bool ReadPluginPresetInfo(StringView fileName, TPluginPresetInfo& info);
 
 /// The plug-in that WriteSinglePluginStateFile writes.
 struct TOVPluginInfo {

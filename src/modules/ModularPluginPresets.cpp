@@ -19,7 +19,7 @@ namespace meshlo {
 namespace {
 
 /// Also returns false if the file is damaged.
-bool ReadPreset(StringView fileName, OvpLoad::TPluginPresetInfo& preset) {
+bool ReadPreset(StringView fileName, TPluginPresetInfo& preset) {
   try {
     return ReadPluginPresetInfo(fileName, preset);
   } catch (const EReadError&) {
@@ -179,7 +179,7 @@ bool TModularPlugin::AcceptsPresetFile(StringView fileName) {
 }
 
 bool TModularPlugin::IsOwnStateFile(StringView fileName) {
-  OvpLoad::TPluginPresetInfo preset;
+  TPluginPresetInfo preset;
   if (!plugin_ || !ReadPreset(fileName, preset)) return false;
   if (!preset.AdaptedFromName.empty()) return false;  // only a new module can convert these values
   if (!plugin_->IsWrapper()) {
@@ -211,7 +211,7 @@ bool TModularPlugin::LoadDroppedPreset(StringView fileName) {
 /// so the preset may be for another one. The VST 2 or VST 3 version of the plug-in numbers its parameters differently,
 /// so their ports would control the wrong ones.
 String TModularPlugin::ReasonToRefuse(StringView fileName) {
-  OvpLoad::TPluginPresetInfo preset;
+  TPluginPresetInfo preset;
   if (!plugin_ || !plugin_->IsWrapper() || !ReadPreset(fileName, preset)) return {};
   TMemoryStream state(std::move(preset.State));
   TWrapperContents contents;
@@ -261,7 +261,7 @@ bool TModularPlugin::ConfirmReplace() {
   if (isTemporary || !FileExistsNotDir(keptFile_)) keptState_ = ShareBytes({});
   const auto isIn = [&](std::span<const std::byte> kept) { return !Callback.IsNewWork(*plugin_->State(), kept); };
   const PresetFile* const file = FindPresetFile(GetCurrentPreset());  // not in keptState_ if the project named it
-  OvpLoad::TPluginPresetInfo preset;
+  TPluginPresetInfo preset;
   if (isIn(*keptState_) || (file && ReadPreset(PathOf(*file), preset) && isIn(preset.State))) return true;
   const String question = TranslateText(u"Do you want to replace the graph in \"%s\" with the preset?");
   return Callback.MessageBox(FormatText(question, {Caption}), MessageStyle::Replace) == MessageStyle::YesButton;
@@ -285,14 +285,14 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
     Callback.ShowHintMsg(u"^e" + hint, false);
     return false;
   }
-  OvpLoad::TPluginPresetInfo preset;
+  TPluginPresetInfo preset;
   if (!ReadPreset(fileName, preset)) {
     ReportFailedLoad(fileName);
     return false;
   }
 
   bool taken = true;
-  if (preset.ParamList) {
+  if (preset.IsParamList) {
     // In a preset of another plug-in, the values are normalized.
     const bool convert = !plugin_->IsWrapper() && !SameText(preset.Name, plugin_->Name);
     ByteReader reader(preset.State);

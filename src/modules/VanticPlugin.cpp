@@ -408,7 +408,7 @@ bool TVanticPlugin::RestoreState(TSharedBytes state) {
 
 bool TVanticPlugin::LoadStateFile(StringView path) {
   if (!FileExistsNotDir(path)) return false;
-  OvpLoad::TPluginPresetInfo preset;
+  TPluginPresetInfo preset;
   ReadPluginPresetInfo(path, preset);
   if (!SameText(preset.Name, Name)) return false;
   TMemoryStream state(std::move(preset.State));

@@ -309,7 +309,7 @@ bool TMeshloPlug::AddModuleFromFile(const TPluginLoadParams& params) {
   const TMakerPlugins& maker = MakerPlugins();
   const bool samplerFile =
       !maker.SamplerExtension.empty() && SameText(WideExtractFileExt(params.FileName), maker.SamplerExtension);
-  OvpLoad::TPluginPresetInfo preset;
+  TPluginPresetInfo preset;
   ReadPluginPresetInfo(samplerFile ? PluginFolder + maker.SamplerTrackPreset : params.FileName, preset);
   if (preset.PluginName.empty()) {
     ShowError(

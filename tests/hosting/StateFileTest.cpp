@@ -23,7 +23,7 @@ class StateFile : public testing::Test {
 
   /// Opens a file with the events that `write` adds.
   template <class Write>
-  StateFileResult Open(Write write, TStateFileContents& record) {
+  StateFileResult Open(Write write, TStateFileContents& contents) {
     TMemoryStream file;
     WriteSinglePluginStateFile(file, 0, {});
     file.SetPosition(8);
@@ -33,7 +33,7 @@ class StateFile : public testing::Test {
     write(events, file);
     file.SetSize(file.Position());
     ReplaceFile(path_, file.Bytes());
-    return ReadStateFile(path_, 32, record);
+    return ReadStateFile(path_, 32, contents);
   }
 };
 
@@ -52,7 +52,7 @@ TEST_F(StateFile, WritesOnePluginAndReadsItBack) {
             "D503010203");
 
   ReplaceFile(path_, file.Bytes());
-  OvpLoad::TPluginPresetInfo preset;
+  TPluginPresetInfo preset;
   ASSERT_TRUE(ReadPluginPresetInfo(path_, preset));
   EXPECT_EQ(preset.Name, u"Synth");
   EXPECT_EQ(preset.Kind, 3);
@@ -61,24 +61,24 @@ TEST_F(StateFile, WritesOnePluginAndReadsItBack) {
 }
 
 TEST_F(StateFile, DetectsOtherFileFormats) {
-  TStateFileContents record;
-  EXPECT_EQ(ReadStateFile(path_, 32, record), StateFileResult::Done);  // missing
+  TStateFileContents contents;
+  EXPECT_EQ(ReadStateFile(path_, 32, contents), StateFileResult::Done);  // missing
   TMemoryStream file;
   WriteSinglePluginStateFile(file, 33, {u"A", u"A", 2, {}, false});
   ReplaceFile(path_, file.Bytes());
-  EXPECT_EQ(ReadStateFile(path_, 32, record), StateFileResult::OtherFormat);
-  EXPECT_EQ(ReadStateFile(path_, 33, record), StateFileResult::Done);
+  EXPECT_EQ(ReadStateFile(path_, 32, contents), StateFileResult::OtherFormat);
+  EXPECT_EQ(ReadStateFile(path_, 33, contents), StateFileResult::Done);
   ReplaceFile(path_, file.Bytes().first(21));
-  EXPECT_EQ(ReadStateFile(path_, 33, record), StateFileResult::NotAStateFile);
+  EXPECT_EQ(ReadStateFile(path_, 33, contents), StateFileResult::NotAStateFile);
   file.SetPosition(4);
   file.Put<std::int32_t>(-9);  // the header's length
   ReplaceFile(path_, file.Bytes());
-  EXPECT_EQ(ReadStateFile(path_, 33, record), StateFileResult::NotAStateFile);
+  EXPECT_EQ(ReadStateFile(path_, 33, contents), StateFileResult::NotAStateFile);
 }
 
 TEST_F(StateFile, ChecksSizesAgainstTheFile) {
-  TStateFileContents record;
-  record.Parts = StateFilePart::Presets;
+  TStateFileContents contents;
+  contents.Parts = StateFilePart::Presets;
   const auto cutState = [](TEventWriter& events, TStream& file) {
     events.WriteText(201, u"A");
     events.WriteData(212, std::vector<std::byte>(52));
@@ -86,17 +86,17 @@ TEST_F(StateFile, ChecksSizesAgainstTheFile) {
     file.Put<std::uint32_t>(0x7FFFFFFF);  // the four bytes of a size
     file.Put<std::uint32_t>(0x04030201);
   };
-  EXPECT_EQ(Open(cutState, record), StateFileResult::Done);
-  ASSERT_EQ(record.Presets.size(), 1u);
-  EXPECT_EQ(ToHex(record.Presets[0].State), "0100000001020304");  // a list of one value, as for VST2 plug-ins
+  EXPECT_EQ(Open(cutState, contents), StateFileResult::Done);
+  ASSERT_EQ(contents.Presets.size(), 1u);
+  EXPECT_EQ(ToHex(contents.Presets[0].State), "0100000001020304");  // a list of one value, as for VST2 plug-ins
 
   const auto endless = [](TEventWriter&, TStream& file) {
     file.Put<std::uint8_t>(200);
     for (int i = 0; i < 12; ++i) file.Put<std::uint8_t>(0xFF);
   };
-  EXPECT_THROW(Open(endless, record), EReadError);
+  EXPECT_THROW(Open(endless, contents), EReadError);
   const auto tooLong = [](TEventWriter&, TStream& file) { file.Put<std::uint32_t>(0x00017FC8); };
-  EXPECT_THROW(Open(tooLong, record), EReadError);
+  EXPECT_THROW(Open(tooLong, contents), EReadError);
 }
 
 TEST_F(StateFile, ReadsDamagedFilesSafely) {
@@ -111,7 +111,7 @@ TEST_F(StateFile, ReadsDamagedFilesSafely) {
     const Bytes bytes = Mutator(seed)(whole);
     std::ofstream(ToUtf8(path_), std::ios::binary)
         .write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
-    OvpLoad::TPluginPresetInfo preset;
+    TPluginPresetInfo preset;
     found += ReadPluginPresetInfo(path_, preset);
     EXPECT_LE(preset.State.size(), bytes.size() + sizeof(std::uint32_t));
   });
@@ -119,7 +119,7 @@ TEST_F(StateFile, ReadsDamagedFilesSafely) {
 }
 
 TEST_F(StateFile, ReadsWideTextsFromTheVersionThatIntroducedThem) {
-  TStateFileContents record;
+  TStateFileContents contents;
   const auto texts = [](TEventWriter& events, TStream&) {
     events.WriteText(206, u"narrow");
     events.WriteText(199, u"11.5.4");
@@ -128,15 +128,15 @@ TEST_F(StateFile, ReadsWideTextsFromTheVersionThatIntroducedThem) {
     events.WideText = true;
     events.WriteText(207, u"wide");
   };
-  EXPECT_EQ(Open(texts, record), StateFileResult::Done);
-  EXPECT_EQ(record.Version, 11005005);
-  EXPECT_EQ(record.Text206, u"narrow");
-  EXPECT_EQ(record.Text200, u"still narrow");
-  EXPECT_EQ(record.Text207, u"wide");
+  EXPECT_EQ(Open(texts, contents), StateFileResult::Done);
+  EXPECT_EQ(contents.Version, 11005005);
+  EXPECT_EQ(contents.Text206, u"narrow");
+  EXPECT_EQ(contents.Text200, u"still narrow");
+  EXPECT_EQ(contents.Text207, u"wide");
 }
 
 TEST_F(StateFile, LimitsSampleSettings) {
-  TStateFileContents record;
+  TStateFileContents contents;
   const auto settings = [](TEventWriter& events, TStream& file) {
     events.WriteText(199, u"11.5.5");
     std::vector<std::byte> stored(168);
@@ -149,12 +149,12 @@ TEST_F(StateFile, LimitsSampleSettings) {
       file.Put(static_cast<std::uint16_t>(value));
     }
   };
-  EXPECT_EQ(Open(settings, record), StateFileResult::Done);
-  EXPECT_EQ(+record.SampleParams.Normalize, 255);
-  EXPECT_EQ(+record.SampleParams.StretchMode, 6);
-  EXPECT_EQ(+record.SampleParams.Cutoff, 1024);
-  EXPECT_EQ(+record.SampleParams.Resonance, 640);
-  EXPECT_EQ(+record.SampleParams.Decay, 7);
+  EXPECT_EQ(Open(settings, contents), StateFileResult::Done);
+  EXPECT_EQ(+contents.SampleParams.Normalize, 255);
+  EXPECT_EQ(+contents.SampleParams.StretchMode, 6);
+  EXPECT_EQ(+contents.SampleParams.Cutoff, 1024);
+  EXPECT_EQ(+contents.SampleParams.Resonance, 640);
+  EXPECT_EQ(+contents.SampleParams.Decay, 7);
 }
 
 TEST_F(StateFile, FindsTheSuccessorsOfRenamedPlugins) {
@@ -162,7 +162,7 @@ TEST_F(StateFile, FindsTheSuccessorsOfRenamedPlugins) {
   TMemoryStream file;
   WriteSinglePluginStateFile(file, StateFileFormat, {u"old delay", u"Mine", 4, {}, false});
   ReplaceFile(path_, file.Bytes());
-  OvpLoad::TPluginPresetInfo preset;
+  TPluginPresetInfo preset;
   ASSERT_TRUE(ReadPluginPresetInfo(path_, preset));
   MakerPlugins().Legacy.clear();
   EXPECT_EQ(preset.PluginName, u"Delay");

@@ -208,7 +208,7 @@ TEST_F(InstalledPluginListTest, WritesStateFilesThatAddThePlugin) {
   Add({Plugin(u"My delay", u"/a/Delay.so", PluginKind::Vst2Effect, ScanFlag::Verified, 5),
        Plugin(u"Gain", u"/Host/Gain/Gain_x64.dylib", PluginKind::NativeEffect)});
   list_.StoreAll();
-  OvpLoad::TPluginPresetInfo info;
+  TPluginPresetInfo info;
   ASSERT_TRUE(ReadPluginPresetInfo(list_.Plugins()[0]->StateFileName, info));
   EXPECT_EQ(info.PluginName, u"Vantic Wrapper");
   EXPECT_EQ(info.Name, u"My delay");
