@@ -3,10 +3,10 @@
 #include <charconv>
 #include <optional>
 
-#include "editor/LayoutWrapper.h"
 #include "editor/MapListener.h"
 #include "editor/ModularSceneMenus.h"
 #include "editor/ModuleVisualObject.h"
+#include "editor/SceneLayout.h"
 #include "graph/ModularMap.h"
 #include "platform/Numbers.h"
 #include "settings/Translation.h"

@@ -1,4 +1,4 @@
-#include "editor/LayoutWrapper.h"
+#include "editor/SceneLayout.h"
 
 #include "editor/ModuleVisualObject.h"
 #include "editor/SugiyamaLayout.h"
