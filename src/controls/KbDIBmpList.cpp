@@ -67,7 +67,7 @@ void TKbDIBmpList::DrawKeyboard(TDIB& target, int offset, int pos, std::span<con
   const int last = FloorDiv((Horizontal() ? clip.Right + offset : offset - clip.Top) - 1, length);
   for (int octave = first; octave <= last; ++octave) {
     const TPoint origin = OctaveOrigin(octave, offset, pos);
-    Glyph().DrawDIB(target, origin.X, origin.Y, Glyph().GetILCellRect(0));
+    Glyph().DrawDIB(target, origin.X, origin.Y, Glyph().GetCellRect(0));
   }
   // The image of a pressed white key includes parts of the black keys beside it, which also look pressed. Redraw those
   // keys.
@@ -86,7 +86,7 @@ void TKbDIBmpList::DrawKeyboard(TDIB& target, int offset, int pos, std::span<con
 
 void TKbDIBmpList::DrawKey(TDIB& target, int note, int offset, int pos, bool down) {
   const TRect& key = keyRects_[static_cast<std::size_t>(note % Keys)];
-  const TRect to = GetKeyRect(note, offset, pos), cell = Glyph().GetILCellRect(down);
+  const TRect to = GetKeyRect(note, offset, pos), cell = Glyph().GetCellRect(down);
   Glyph().DrawDIB(target, to.Left, to.Top, key.Moved(cell.Left, cell.Top));
 }
 

@@ -14,8 +14,9 @@ std::int32_t Ceiling(double value) { return static_cast<std::int32_t>(std::lrint
 }  // namespace
 
 std::span<const Property> TDIBmp::Published() {
-  static constexpr Property list[] = {PublishedProperty<&TDIBmp::ILCount, &TDIBmp::SetILCount>("ILCount"),
-                                      PublishedField<&TDIBmp::DrawMode>("DrawMode")};
+  static constexpr Property list[] = {
+      PublishedProperty<&TDIBmp::CellCountOrWidth, &TDIBmp::SetCellCountOrWidth>("ILCount"),
+      PublishedField<&TDIBmp::DrawMode>("DrawMode")};
   return list;
 }
 
@@ -27,31 +28,31 @@ void TDIBmp::Assign(TPersistent* source) {
   Super::Assign(source);
 }
 
-void TDIBmp::SetILCount(std::int32_t value) {
+void TDIBmp::SetCellCountOrWidth(std::int32_t value) {
   count_ = value;
   Changed(this);
 }
 
-std::int32_t TDIBmp::GetILCellCount() const { return count_ >= 0 ? count_ : GetWidth() / -count_; }
+std::int32_t TDIBmp::GetCellCount() const { return count_ >= 0 ? count_ : GetWidth() / -count_; }
 
-std::int32_t TDIBmp::GetILCellWidth() const {
+std::int32_t TDIBmp::GetCellWidth() const {
   if (count_ == 0) return 0;
   return count_ > 0 ? Ceiling(double(GetWidth()) / count_) : -count_;
 }
 
-TRect TDIBmp::GetILCellRect(std::int32_t index) const {
+TRect TDIBmp::GetCellRect(std::int32_t index) const {
   std::int32_t left = -index;
   if (index > 0) left = count_ > 0 ? Ceiling(double(GetWidth()) / count_ * index) : index * -count_;
-  return {left, 0, left + GetILCellWidth(), GetHeight()};
+  return {left, 0, left + GetCellWidth(), GetHeight()};
 }
 
-TRect TDIBmp::GetILRect(std::int32_t index) const {
-  return {GetILCellRect(index).Left, 0, GetILCellWidth(), GetHeight()};
+TRect TDIBmp::GetCellPosAndSize(std::int32_t index) const {
+  return {GetCellRect(index).Left, 0, GetCellWidth(), GetHeight()};
 }
 
 std::vector<TRect> TDIBmp::Cells() const {
   std::vector<TRect> cells;
-  for (std::int32_t i = 0; i < GetILCellCount(); ++i) cells.push_back(Intersection(GetILCellRect(i), BoundsRect()));
+  for (std::int32_t i = 0; i < GetCellCount(); ++i) cells.push_back(Intersection(GetCellRect(i), BoundsRect()));
   return cells;
 }
 

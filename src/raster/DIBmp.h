@@ -17,14 +17,14 @@ class TDIBmp : public TDIB {
   void Assign(TPersistent* source) override;
 
   /// The number of cells or, if negative, minus the width of a cell. 0 means that there are no cells.
-  std::int32_t ILCount() const { return count_; }
-  void SetILCount(std::int32_t value);
-  std::int32_t GetILCellCount() const;
-  std::int32_t GetILCellWidth() const;
+  std::int32_t CellCountOrWidth() const { return count_; }
+  void SetCellCountOrWidth(std::int32_t value);
+  std::int32_t GetCellCount() const;
+  std::int32_t GetCellWidth() const;
   /// An index below 1 is minus the cell's left edge in pixels.
-  TRect GetILCellRect(std::int32_t index) const;
+  TRect GetCellRect(std::int32_t index) const;
   /// Returns the position of the cell, with its width and height in Right and Bottom.
-  TRect GetILRect(std::int32_t index) const;
+  TRect GetCellPosAndSize(std::int32_t index) const;
 
  protected:
   std::vector<TRect> Cells() const override;

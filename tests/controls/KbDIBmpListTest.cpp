@@ -20,7 +20,7 @@ class Keyboard : public ::testing::TestWithParam<TTrackBarOrientation> {
     const TPoint size = Turned({70, 40});
     TDIBmp& strip = list_->Glyph();
     strip.SetSize(2 * size.X, size.Y, 32);
-    strip.SetILCount(2);
+    strip.SetCellCountOrWidth(2);
     list_->DefaultWidth = size.X;
     list_->DefaultHeight = size.Y;
     list_->SetStandardLayout(10, 5, 25, 1, 1);

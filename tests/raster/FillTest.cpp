@@ -127,12 +127,12 @@ TEST(Strip, CellsCoverTheWidth) {
   for (const Case& c : cases) {
     Owned<TDIBmp> strip(New<TDIBmp>());
     strip->SetSize(c.Width, 10, 32);
-    strip->SetILCount(c.Count);
-    EXPECT_EQ(strip->GetILCellCount(), c.Cells);
+    strip->SetCellCountOrWidth(c.Count);
+    EXPECT_EQ(strip->GetCellCount(), c.Cells);
     for (int i = 0; i < 3; ++i) {
-      EXPECT_EQ(strip->GetILCellRect(i).Left, c.Lefts[i]);
-      EXPECT_EQ(strip->GetILCellRect(i).Width(), c.CellWidth);
-      EXPECT_EQ(strip->GetILRect(i), (TRect{c.Lefts[i], 0, c.CellWidth, strip->GetHeight()}));
+      EXPECT_EQ(strip->GetCellRect(i).Left, c.Lefts[i]);
+      EXPECT_EQ(strip->GetCellRect(i).Width(), c.CellWidth);
+      EXPECT_EQ(strip->GetCellPosAndSize(i), (TRect{c.Lefts[i], 0, c.CellWidth, strip->GetHeight()}));
     }
   }
 }
@@ -140,10 +140,10 @@ TEST(Strip, CellsCoverTheWidth) {
 TEST(Strip, LastCellEndsWithTheImage) {
   Owned<TDIBmp> strip(New<TDIBmp>());
   strip->SetSize(100, 1, 32);
-  strip->SetILCount(3);
+  strip->SetCellCountOrWidth(3);
   strip->FillRectAlpha(strip->BoundsRect(), White);
   auto target = TDIB::CreateDIB(40, 1);
-  strip->DrawDIB(*target, 0, 0, strip->GetILCellRect(2));
+  strip->DrawDIB(*target, 0, 0, strip->GetCellRect(2));
   EXPECT_EQ(target->GetPixel(32, 0), White);
   EXPECT_EQ(target->GetPixel(33, 0), 0u);
 }

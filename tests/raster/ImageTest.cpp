@@ -80,7 +80,7 @@ TEST_F(Image, IndexedImagesKeepTheirColors) {
 TEST_F(Image, PropertiesRestoreStrips) {
   Owned<TDIBmp> strip(New<TDIBmp>()), copy(New<TDIBmp>());
   strip->SetSize(6, 2, 32);
-  strip->SetILCount(3);
+  strip->SetCellCountOrWidth(3);
   strip->DrawMode = TDIBmpDrawMode::dmAlphaBlend;
   strip->SetPixel(5, 1, 0x80112233);
   int properties = 0;
@@ -89,7 +89,7 @@ TEST_F(Image, PropertiesRestoreStrips) {
     ++properties;
   });
   EXPECT_EQ(properties, 3);
-  EXPECT_EQ(copy->GetILCellCount(), 3);
+  EXPECT_EQ(copy->GetCellCount(), 3);
   EXPECT_EQ(copy->DrawMode, TDIBmpDrawMode::dmAlphaBlend);
   EXPECT_EQ(copy->GetPixel(5, 1), 0x80112233u);
   EXPECT_THROW(FindProperty(TDIB::Info, "DIB")->Set(*copy, std::vector(3, std::byte{1})), EInvalidGraphic);
@@ -180,11 +180,11 @@ TEST_F(Image, ShadowEnlargesTheImageByItsRadius) {
 TEST_F(Image, ScalesCellsSeparately) {
   Owned<TDIBmp> strip(New<TDIBmp>());
   strip->SetSize(32, 16, 32);
-  strip->SetILCount(-16);
+  strip->SetCellCountOrWidth(-16);
   strip->FillRectAlpha({0, 0, 16, 16}, 0xFFFF0000);
   strip->FillRectAlpha({16, 0, 32, 16}, 0xFF0000FF);
   strip->ScaleImageUniform(0, 1.5);
-  EXPECT_EQ(strip->ILCount(), -24);
+  EXPECT_EQ(strip->CellCountOrWidth(), -24);
   EXPECT_EQ(strip->GetWidth(), 48);
   EXPECT_EQ(strip->GetPixel(23, 12), 0xFFFF0000u);
   EXPECT_EQ(strip->GetPixel(24, 12), 0xFF0000FFu);

@@ -40,7 +40,7 @@ Owned<TDIBmp> Strip() {
   strip->SetSize(64, 16, 32);
   int x = 0;
   for (const TPixel color : {Red, Green, Blue, White}) strip->FillRectAlpha({x, 0, x + 16, 16}, color), x += 16;
-  strip->SetILCount(4);
+  strip->SetCellCountOrWidth(4);
   return strip;
 }
 

@@ -19,7 +19,7 @@ void TDIBmpList::Destroy() {
 
 void TDIBmpList::UpdateDefaultSize(TObject*) {
   if (glyph_->GetEmpty()) return;
-  DefaultWidth = glyph_->GetILCellWidth();
+  DefaultWidth = glyph_->GetCellWidth();
   DefaultHeight = glyph_->GetHeight();
 }
 

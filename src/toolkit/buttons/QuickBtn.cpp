@@ -334,7 +334,7 @@ void TCustomQuickBtn::UpdateGlyphs() {
   if (glyphOffsets_.Down == 0) glyphOffsets_.Down = glyphOffsets_.Over;
   if (glyph_ && !glyph_->GetEmpty()) {
     const auto display = [&](int length) { return MulDiv(length, DispMetrics().GraphicsPPI, glyph_->PPI); };
-    glyphSize_ = {display(glyph_->GetILCellWidth()), display(glyph_->GetHeight())};
+    glyphSize_ = {display(glyph_->GetCellWidth()), display(glyph_->GetHeight())};
     const bool fades = fxType_ == FX_Blend || fxType_ == FX_HRasterBlend;
     if (fades) glyph_->SetBitDepth(32);
     if (!IsLoading() && style_ == FS_Bitmap && (options_ & tbAutoSize)) {

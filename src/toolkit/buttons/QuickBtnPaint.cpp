@@ -267,7 +267,7 @@ bool HasAlpha(const TDIBmp& strip) { return strip.DrawMode == TDIBmpDrawMode::dm
 
 /// Returns the rectangle of an image in the strip, cropped to the size of the target.
 TRect CellFor(const TDIBmp& strip, int index, const TRect& place) {
-  TRect cell = strip.GetILCellRect(index);
+  TRect cell = strip.GetCellRect(index);
   cell.Right = std::min(cell.Right, cell.Left + place.Width());
   cell.Bottom = std::min(cell.Bottom, cell.Top + place.Height());
   return cell;
