@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "audio/ChannelSampleParams.h"
-#include "dsp/AudioRenderer.h"
+#include "dsp/RenderRate.h"
 
 // The steps that turn a loaded sample into the one that a module plays, in this order.
 
@@ -13,14 +13,14 @@ class TWAVSample;
 
 /// Tempo and time units of the host's project. They may change while a sample is processed.
 struct TProjectTime {
-  const TAudioRenderer* Renderer = nullptr;  // borrowed; 44100 Hz without one
-  Relaxed<float> ProjectTempo = 0;           // beats per minute
+  const TRenderRate* RenderRate = nullptr;  // borrowed; 44100 Hz without one
+  Relaxed<float> ProjectTempo = 0;          // beats per minute
   Relaxed<std::int32_t> TicksPerStep = 1;
   Relaxed<std::int32_t> TicksPerBar = 16;
   Relaxed<std::int32_t> PPQ = 96;
   Relaxed<float> SamplesPerTick = 1;
 
-  double HostRate() const { return Renderer ? double(Renderer->SampleRate) : 44100; }
+  double HostRate() const { return RenderRate ? double(RenderRate->SampleRate) : 44100; }
 };
 
 /// Removes quiet frames, below `threshold` / 32768, from both ends, but never a part of the loop.

@@ -121,7 +121,7 @@ class TModularPlugin final : public TModularModule {
   void SetPlaying(bool playing);
   void SetIOLatency(std::int32_t input, std::int32_t output);
   void SetActive(bool active);
-  void SetSampleRenderer(const TAudioRenderer* renderer) { ChannelSample.Renderer = renderer; }
+  void SetRenderRate(const TRenderRate* rate) { ChannelSample.RenderRate = rate; }
   void SongPositionChanged();
   void PrepareFirstBlock();
   void SetMidiPan(std::int32_t pan);  // -64 to 64

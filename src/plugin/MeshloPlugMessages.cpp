@@ -41,7 +41,7 @@ std::int64_t TMeshloPlug::HandleMessage(std::int64_t id, std::int64_t index, std
       break;
     case PlugMessage::SampleRate:
       if (number < 1) break;
-      Renderer.SetSampleRate(number);
+      RenderRate.SetSampleRate(number);
       Map->SetSampleRate(number);
       UpdateSamplesPerTick();
       ForEachPluginBetweenBlocks([&](TModularPlugin& module) { module.SetSampleRate(number); });
@@ -213,12 +213,12 @@ std::int64_t TMeshloPlug::QueryParam(std::int64_t id, std::int64_t index, std::i
 void TMeshloPlug::FetchHostOffset() {
   THostTime time{};
   Request(HostRequest::HostTime, 1, AddressOf(&time));
-  hostOffset_ = RoundToInt64(Renderer.SampleRate * time.Time * 0.001);
+  hostOffset_ = RoundToInt64(RenderRate.SampleRate * time.Time * 0.001);
 }
 
 void TMeshloPlug::UpdateSamplesPerTick() {
   if (!(tempo_ > 0)) return;
-  samplesPerTick_ = static_cast<float>(Renderer.SampleRate * 15.0 / (ticksPerStep_ * double(tempo_)));
+  samplesPerTick_ = static_cast<float>(RenderRate.SampleRate * 15.0 / (ticksPerStep_ * double(tempo_)));
 }
 
 std::int32_t TMeshloPlug::HandleHostEvent(std::int32_t event, std::int32_t value, std::int32_t third) {

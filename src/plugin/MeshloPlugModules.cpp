@@ -86,7 +86,7 @@ TModularPlugin* TMeshloPlug::AddModuleFromRecord(const TLoadPluginRec& plugin, T
   TModularPlugin* const module = pendingModules_.back().get();
   module->OwnerData = std::make_unique<TModulePlacement>(std::move(placement));
   try {
-    module->SetSampleRate(Renderer.SampleRate);
+    module->SetSampleRate(RenderRate.SampleRate);
     module->SetBlockSize(Map->BlockSize());
     module->SetTempo(tempo_);
     module->SetTimeSignature(signature_.StepsPerBar, signature_.StepsPerBeat, signature_.TicksPerQuarter);
@@ -146,8 +146,8 @@ void TMeshloPlug::AddModuleToMap(TModularPlugin& module) {
 void TMeshloPlug::ApplyHostSettings(TModularPlugin& module) {
   module.SetProcessMode(processMode_);
   module.SetBlockSize(Map->BlockSize());
-  module.SetSampleRate(Renderer.SampleRate);
-  module.SetSampleRenderer(&Renderer);
+  module.SetSampleRate(RenderRate.SampleRate);
+  module.SetRenderRate(&RenderRate);
   module.SetPlaying(playing_);
   module.SetTempo(tempo_);
   module.SetTimeSignature(signature_.StepsPerBar, signature_.StepsPerBeat, signature_.TicksPerQuarter);

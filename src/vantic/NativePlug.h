@@ -1,6 +1,6 @@
 #pragma once
 
-#include "dsp/AudioRenderer.h"
+#include "dsp/RenderRate.h"
 #include "platform/LockFreeQueue.h"
 #include "platform/Progress.h"
 #include "vantic/HostText.h"
@@ -17,7 +17,7 @@ class TControl;
 class TNativeVanticPlug : public TVanticPlug {
  public:
   TVanticPlugHost& Host;
-  TAudioRenderer Renderer;
+  TRenderRate RenderRate;
   TPathManagerWrapper PathManager{nullptr};
   String PluginFolder;  // the host's main folder
   TRegisteredSideIOList SideInputs{*this, SideIOKind::Inputs};

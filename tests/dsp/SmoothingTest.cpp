@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "dsp/AudioRenderer.h"
+#include "dsp/RenderRate.h"
 
 using namespace meshlo;
 
@@ -51,14 +51,14 @@ TEST(Smoothing, FollowsAttackAndRelease) {
   EXPECT_EQ(buffer[2], 0.1875f);
 }
 
-TEST(AudioRenderer, DerivesItsFactorsFromTheRate) {
-  TAudioRenderer renderer;
-  EXPECT_EQ(renderer.SampleRate, 44100);
-  EXPECT_FLOAT_EQ(renderer.MaxFrequency, 22045.59f);
-  EXPECT_FLOAT_EQ(renderer.MsScale32768, 32.768f);
-  EXPECT_FLOAT_EQ(renderer.Decay15ms, static_cast<float>(std::exp(std::log(0.01) / 661.5)));
-  renderer.SetSampleRate(96000);
-  renderer.SetSampleRate(0);
-  EXPECT_EQ(renderer.RateRatio, 0.459375);
-  EXPECT_EQ(renderer.SamplesForMs(15), 1440);
+TEST(RenderRate, DerivesItsFactorsFromTheRate) {
+  TRenderRate rate;
+  EXPECT_EQ(rate.SampleRate, 44100);
+  EXPECT_FLOAT_EQ(rate.MaxFrequency, 22045.59f);
+  EXPECT_FLOAT_EQ(rate.MsScale32768, 32.768f);
+  EXPECT_FLOAT_EQ(rate.Decay15ms, static_cast<float>(std::exp(std::log(0.01) / 661.5)));
+  rate.SetSampleRate(96000);
+  rate.SetSampleRate(0);
+  EXPECT_EQ(rate.RateRatio, 0.459375);
+  EXPECT_EQ(rate.SamplesForMs(15), 1440);
 }

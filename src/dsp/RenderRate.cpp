@@ -1,4 +1,4 @@
-#include "dsp/AudioRenderer.h"
+#include "dsp/RenderRate.h"
 
 #include <numbers>
 
@@ -6,7 +6,7 @@
 
 namespace meshlo {
 
-void TAudioRenderer::SetSampleRate(int rate) {
+void TRenderRate::SetSampleRate(int rate) {
   if (rate <= 0) return;
   SampleRate = rate;
   InvSampleRate = 1.0 / rate;

@@ -5,9 +5,9 @@
 namespace meshlo {
 
 /// The rate at which the plug-in renders, and values derived from it. Read without a lock.
-class TAudioRenderer {
+class TRenderRate {
  public:
-  explicit TAudioRenderer(int sampleRate = 44100) { SetSampleRate(sampleRate); }
+  explicit TRenderRate(int sampleRate = 44100) { SetSampleRate(sampleRate); }
 
   /// A rate of 0 or less is ignored.
   void SetSampleRate(int rate);
