@@ -22,11 +22,11 @@ struct VoiceEvent {
   std::uint32_t OutputIndex = 0;
   std::int32_t VoiceTag = 0;  // negative for notes that are not voices of the graph
   float Key = 0;
-  float Pitch = 0;
+  float Pitch = 0;  // a key number, with fractions
   std::uint8_t Velocity = 0;
   std::uint8_t Channel = 0;
   std::uint32_t Length = 0;
-  std::uint32_t Flags = 0;
+  std::uint32_t Flags = 0;        // 1: played live
   std::uint32_t FrameOffset = 0;  // within the block
   std::uint64_t Source = 0;       // address of a TVoiceCallbackIf, or 0
 };
@@ -34,8 +34,8 @@ struct VoiceEvent {
 struct ParamEvent {
   std::uint64_t SourceID = 0;
   std::uint32_t ParamID = 0;
-  float Value = 0;  // 0 to 1
-  std::uint32_t Flags = 0;
+  float Value = 0;          // 0 to 1
+  std::uint32_t Flags = 0;  // 1: the host may still set the parameter
 };
 
 struct MidiEvent {

@@ -22,7 +22,7 @@ enum class PortType : std::uint8_t { Audio = 0, Event = 1, Param = 2 };
 
 /// The range of a parameter port, in the plug-in's own units.
 struct TModularIOParamProperties {
-  std::uint32_t Flags = 2;
+  std::uint32_t Flags = 2;  // ParamInfoFlag
   std::int32_t Minimum = 0;
   std::int32_t Maximum = 0x40000000;
   bool Fixed = false;

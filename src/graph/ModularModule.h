@@ -83,8 +83,7 @@ class TModularModule {
   virtual void SetCaption(StringView caption);
 
   virtual void RebuildPotentialIOs();
-  /// Returns the port if it still exists, but nullptr if nothing changed or the owner of the graph manages the
-  /// port.
+  /// Returns the port if it still exists, but nullptr if nothing changed or the owner of the graph manages the port.
   virtual TModularIO* ShowOrHideIO(TModularPotentialIO& potential, bool isInput, bool enable);
   void EnablePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable);
   /// Hides a port, as if the user had switched it off in the list of potential ports.

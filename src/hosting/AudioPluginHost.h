@@ -34,8 +34,8 @@ struct TOutputNoteOn {
   std::int32_t Length = -1;  // samples, -1 if unknown
   bool IsLive = false;
   TVoiceCallbackIf* Source = nullptr;
-  float Key = 0;    // rounded to a key
-  float Pitch = 0;  // not rounded
+  float Key = 0;    // a whole number
+  float Pitch = 0;  // a key number, with fractions
 };
 
 /// Flags of PluginChanged: what the host must read again.

@@ -65,8 +65,8 @@ struct alignas(4) TVoiceLevelsInt {
 /// The record that VoiceQuery::Info fills in.
 struct TVoiceInfo {
   std::int32_t Length;  // -1 if unknown
-  std::int32_t Color;
-  float Velocity;  // 0 to 1
+  std::int32_t Color;   // its lowest four bits are the MIDI channel
+  float Velocity;       // 0 to 1
   std::int32_t Flags;
   float Reserved[8];
 };
