@@ -17,7 +17,7 @@ class WrapperHost final : public TAudioPluginHostIf {
 
   void ParamChanged(int index, float value) override;
   void EditorResized() override;
-  void ShowHint(StringView text, int level) override;
+  void ShowHint(StringView text, int direct) override;
   void GetTimeInfo(std::uint32_t request, TTimeInfo& info) override;
   void OutputMidiMessage(std::uint32_t message) override;
   void OutputSysex(int port, int count, const void* data) override;

@@ -53,7 +53,7 @@ class TAudioPluginHostIf {
   /// value: 0 to 1.
   virtual void ParamChanged(int /*index*/, float /*value*/) {}
   virtual void EditorResized() {}
-  virtual void ShowHint(StringView /*text*/, int /*level*/) {}
+  virtual void ShowHint(StringView /*text*/, int /*direct*/) {}
   virtual void GetTimeInfo(std::uint32_t /*request*/, TTimeInfo& info) { info = {}; }
   /// message: status, data 1, data 2 and port, with the status in the lowest byte.
   virtual void OutputMidiMessage(std::uint32_t /*message*/) {}

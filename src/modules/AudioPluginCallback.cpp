@@ -31,7 +31,7 @@ void TAudioPluginCallback::EditorResized() {
   module_.Callback.EditorResized(module_);
 }
 
-void TAudioPluginCallback::ShowHint(StringView text, int level) { module_.Callback.ShowHintMsg(text, level != 0); }
+void TAudioPluginCallback::ShowHint(StringView text, int direct) { module_.Callback.ShowHintMsg(text, direct != 0); }
 
 void TAudioPluginCallback::OutputMidiMessage(std::uint32_t message) {
   const auto byte = [message](int index) { return static_cast<std::uint8_t>(message >> 8 * index); };

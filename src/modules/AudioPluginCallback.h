@@ -13,7 +13,7 @@ class TAudioPluginCallback final : public TAudioPluginHostIf {
 
   void ParamChanged(int index, float value) override;
   void EditorResized() override;
-  void ShowHint(StringView text, int level) override;
+  void ShowHint(StringView text, int direct) override;
   void OutputMidiMessage(std::uint32_t message) override;
   bool OutputNoteOn(const TOutputNoteOn& note) override;
   void OutputNoteOff(int output, std::int64_t tag, std::uint8_t velocity, std::uint8_t channel, bool isLive,
