@@ -6,11 +6,11 @@ THostModule::THostModule(TModularMap* map, StringView name, std::uint64_t id) : 
   FixedBuffers = true;
 }
 
-void THostModule::RebuildPotentialIOs() {
-  if (OnRebuildPotentialIOs) {
-    OnRebuildPotentialIOs(*this, PotentialInputs, PotentialOutputs);
+void THostModule::ListPotentialIOs() {
+  if (OnListPotentialIOs) {
+    OnListPotentialIOs(*this, PotentialInputs, PotentialOutputs);
   } else {
-    TModularModule::RebuildPotentialIOs();
+    TModularModule::ListPotentialIOs();
   }
 }
 

@@ -12,14 +12,14 @@ class THostModule : public TModularModule {
  public:
   std::function<void(THostModule& node, std::vector<TModularPotentialIO>& inputs,
                      std::vector<TModularPotentialIO>& outputs)>
-      OnRebuildPotentialIOs;
+      OnListPotentialIOs;
   std::function<void(THostModule& node, TModularPotentialIO& potential, bool isInput, bool enable)> OnShowOrHideIO;
   std::function<void(THostModule& node, TModularConnection* connection)> OnConnectionSilenced;
   TDIBmp* Image = nullptr;  // borrowed
 
   THostModule(TModularMap* map, StringView name, std::uint64_t id);
 
-  void RebuildPotentialIOs() override;
+  void ListPotentialIOs() override;
   TModularIO* ShowOrHideIO(TModularPotentialIO& potential, bool isInput, bool enable) override;
   void ConnectionSilenced(TModularConnection* connection) override;
   TDIBmp* GetImage() const override { return Image; }

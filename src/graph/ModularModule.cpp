@@ -169,7 +169,7 @@ void TModularModule::SetCaption(StringView caption) {
   Map->Notify(&TModularMapListener::ModuleNameChanged, this);
 }
 
-void TModularModule::RebuildPotentialIOs() {
+void TModularModule::ListPotentialIOs() {
   ListPotentials(AllInputs, PotentialInputs);
   ListPotentials(AllOutputs, PotentialOutputs);
 }
@@ -196,7 +196,7 @@ void TModularModule::HideIO(TModularIO* port) {
 void TModularModule::RefreshPotentialIOs() {
   PotentialInputs.clear();
   PotentialOutputs.clear();
-  RebuildPotentialIOs();
+  ListPotentialIOs();
 }
 
 void TModularModule::SetThreaded(bool threaded) {

@@ -82,8 +82,10 @@ class TModularModule {
   /// An empty caption is replaced by the name.
   virtual void SetCaption(StringView caption);
 
-  virtual void RebuildPotentialIOs();
-  /// Returns the port if it still exists, but nullptr if nothing changed or the owner of the graph manages the port.
+  /// Fills the empty lists of potential ports, for RefreshPotentialIOs.
+  virtual void ListPotentialIOs();
+  /// The part of EnablePotentialIO that depends on the kind of module. Returns the port if it still exists, but nullptr
+  /// if nothing changed or the owner of the graph manages the port.
   virtual TModularIO* ShowOrHideIO(TModularPotentialIO& potential, bool isInput, bool enable);
   void EnablePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable);
   /// Hides a port, as if the user had switched it off in the list of potential ports.

@@ -235,7 +235,7 @@ class TModularPlugin final : public TModularModule {
   void SetCaption(StringView caption) override;
   void DeleteIO(TModularIO* port) override;
   void ClearIOs() override;
-  void RebuildPotentialIOs() override;
+  void ListPotentialIOs() override;
   TModularIO* ShowOrHideIO(TModularPotentialIO& potential, bool isInput, bool enable) override;
   void RemovableIOHidden(TModularIO* port) override;
   void AddPortGroup(bool isInput) override;

@@ -327,7 +327,7 @@ void TModularPlugin::ClearIOs() {
   TModularModule::ClearIOs();
 }
 
-void TModularPlugin::RebuildPotentialIOs() {
+void TModularPlugin::ListPotentialIOs() {
   for (const bool isInput : {true, false}) {
     std::vector<TModularPotentialIO>& potentials = isInput ? PotentialInputs : PotentialOutputs;
     for (TModularIO* port : ListIOs(isInput, PortType::Audio)) {

@@ -29,7 +29,7 @@ THostPorts::THostPorts(TNativeVanticPlug& plug, TModularMap& map) : plug_(plug),
   for (const bool isInput : {false, true}) {
     THostModule& node = Node(isInput);
     AddAudioPort(MakeHostAudioPort(&node, isInput, MainPortName(isInput), Stereo, 0), false);
-    node.OnRebuildPotentialIOs = [this, isInput](THostModule&, auto& inputs, auto& outputs) {
+    node.OnListPotentialIOs = [this, isInput](THostModule&, auto& inputs, auto& outputs) {
       inputs.clear();
       outputs.clear();
       ListPotentials(isInput, isInput ? inputs : outputs);
