@@ -47,7 +47,7 @@ void TWrapperPluginForm::Attach(TBaseAudioPluginEditor& editor, TPluginFormCallb
   const bool hasSettings = callback.HasSettings() || PlaysSample();
   SettingsBtn->SetVisible(hasSettings);
   NewCaption->SetTextLeft(DispMetrics().ScaleFloor(hasSettings ? 26 : 4));
-  KeyboardFocusBtn->SetDown(callback.GetKeystrokePriority().value_or(false));
+  KeystrokePriorityBtn->SetDown(callback.GetKeystrokePriority().value_or(false));
   SetActiveSheet(0);
   SmpSheetFrame->AttachCallback(&callback);
 }
@@ -143,8 +143,8 @@ void TWrapperPluginForm::PresetArrowPressed(TObject* sender, TMouseButton button
 
 // --- Keys and wheel
 
-void TWrapperPluginForm::KeyboardFocusClicked(TObject*) {
-  if (callback_) callback_->SetKeystrokePriority(KeyboardFocusBtn->Down());
+void TWrapperPluginForm::KeystrokePriorityClicked(TObject*) {
+  if (callback_) callback_->SetKeystrokePriority(KeystrokePriorityBtn->Down());
 }
 
 bool TWrapperPluginForm::UsesKey(int key) const {

@@ -17,7 +17,7 @@ class TWrapperSmpSheetFrame;
 class TWrapperPluginForm : public TOVBaseVectorForm {
   MESHLO_CLASS(TWrapperPluginForm, TOVBaseVectorForm)
  public:
-  TQuickBtn *SettingsBtn = nullptr, *KeyboardFocusBtn = nullptr;
+  TQuickBtn *SettingsBtn = nullptr, *KeystrokePriorityBtn = nullptr;
   TQuickBtn *PresetSelect = nullptr, *PrevPresetBtn = nullptr, *NextPresetBtn = nullptr;
   TVectorPanel* TopPanel = nullptr;  // tabs of the settings pages, for plug-ins that play a sample
   TQuickSheetSelector* SheetSelect = nullptr;
@@ -91,7 +91,7 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   void CaptionDoubleClicked(TObject*);
   void SettingsClicked(TObject*);
   void SheetChanged(TObject*);
-  void KeyboardFocusClicked(TObject*);
+  void KeystrokePriorityClicked(TObject*);
   void PresetReleased(TObject*, TMouseButton button, TShiftState, int, int);
   void PresetArrowClicked(TObject* sender);
   void PresetArrowPressed(TObject* sender, TMouseButton button, TShiftState shift, int, int);

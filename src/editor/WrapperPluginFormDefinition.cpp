@@ -48,11 +48,11 @@ void TWrapperPluginForm::Form(FormReader& f) {
     form->SettingsBtn->SetOptions(tbTransparent | tbDirectClick);
     form->SettingsBtn->SetStayDown(true);
     form->SettingsBtn->OnClick = On<&TWrapperPluginForm::SettingsClicked>(form);
-    form->KeyboardFocusBtn = add(u"KeyboardFocusBtn", u"\uF4E7", CaptionText,
-                                 u"|Allow the plugin to handle keystrokes before the host does");
-    form->KeyboardFocusBtn->SetStayDown(true);
-    form->KeyboardFocusBtn->QuickFont()->SetColor(KeyboardGlyph);
-    form->KeyboardFocusBtn->OnClick = On<&TWrapperPluginForm::KeyboardFocusClicked>(form);
+    form->KeystrokePriorityBtn = add(u"KeyboardFocusBtn", u"\uF4E7", CaptionText,
+                                     u"|Allow the plugin to handle keystrokes before the host does");
+    form->KeystrokePriorityBtn->SetStayDown(true);
+    form->KeystrokePriorityBtn->QuickFont()->SetColor(KeyboardGlyph);
+    form->KeystrokePriorityBtn->OnClick = On<&TWrapperPluginForm::KeystrokePriorityClicked>(form);
     form->PresetSelect = add(u"PresetSelect", u"Presets", Orange, u"|^dSelect preset");
     form->PresetSelect->SetHeight(17);
     form->PresetSelect->TextAlign = ttaRight;

@@ -198,7 +198,7 @@ void TWrapperPluginForm::LayOutCaptionButtons() {
     TQuickBtn* Button;
     bool Wanted;
   };
-  const std::array<TPlace, 7> buttons{{{KeyboardFocusBtn, callback_ && callback_->GetKeystrokePriority()},
+  const std::array<TPlace, 7> buttons{{{KeystrokePriorityBtn, callback_ && callback_->GetKeystrokePriority()},
                                        {PresetSelect, showsName},
                                        {PrevPresetBtn, hasPresets},
                                        {NextPresetBtn, hasPresets},
