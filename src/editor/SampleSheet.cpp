@@ -254,25 +254,23 @@ void TWrapperSmpSheetFrame::RemoveClicked(TObject*) {
   UpdateFromSample();
 }
 
-void TWrapperSmpSheetFrame::EffectsPageChanged(TObject*) {
-  FXLegacyPanel->SetVisible(EffectsTargetSelect->Value() == 1);
-}
+void TWrapperSmpSheetFrame::EffectsPageChanged(TObject*) { FXLegacyPanel->SetVisible(EffectsPageSelect->Value() == 1); }
 
 void TWrapperSmpSheetFrame::PaintEffectsPage(TObject*, int cell, float level, const TRect& rect) {
   constexpr char16_t glyphs[] = {0xF02B, 0xF123};
   constexpr TPixel lit = 0xFFFFBC40;
-  TDIB& image = *EffectsTargetSelect->QuickCanvas().DIB;
-  TQuickFont& font = *EffectsTargetSelect->QuickFont();
+  TDIB& image = *EffectsPageSelect->QuickCanvas().DIB;
+  TQuickFont& font = *EffectsPageSelect->QuickFont();
   const bool selected = level > 0;
-  if (selected) image.FillRectAlpha(rect, SwapRedBlueOpaque(EffectsTargetSelect->Color()));
+  if (selected) image.FillRectAlpha(rect, SwapRedBlueOpaque(EffectsPageSelect->Color()));
   TRect at = rect;
   image.DrawTextRect(font, String(1, glyphs[cell]), at, TextHCenter | TextVCenter,
                      selected ? lit : SwapRedBlueOpaque(font.Color()), 272);
 }
 
 void TWrapperSmpSheetFrame::WheelMenuOpens(TObject*) {
-  if (auto* const wheel = dynamic_cast<TCustomSelector*>(NAWheelMenu->PopupComponent()))
-    AddValueMenuItems(wheel, NAWheelMenu, 0);
+  if (auto* const wheel = dynamic_cast<TCustomSelector*>(WheelMenu->PopupComponent()))
+    AddValueMenuItems(wheel, WheelMenu, 0);
 }
 
 // --- The waveform

@@ -40,10 +40,10 @@ class TWrapperSmpSheetFrame : public TWPFrame {
   TVectorWheel *PitchShiftWheel = nullptr, *StretchMulWheel = nullptr, *StretchTimeWheel = nullptr;
   TQuickCombo* StretchModeSelect = nullptr;
   TVectorWheel *SmpStartWheel = nullptr, *SmpEndWheel = nullptr;
-  TPaintBoxSelector* EffectsTargetSelect = nullptr;  // switches between the two pages of effects
+  TPaintBoxSelector* EffectsPageSelect = nullptr;
   TVectorPanel* FXLegacyPanel = nullptr;
   TSwitchSelector* RevTypeSelect = nullptr;
-  TQuickPopupMenu *NAWheelMenu = nullptr, *StretchTimeMenu = nullptr;
+  TQuickPopupMenu *WheelMenu = nullptr, *StretchTimeMenu = nullptr;
   TDropFileSourceEx* DropFileSource = nullptr;
 
   static void Form(FormReader& f);

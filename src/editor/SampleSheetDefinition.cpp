@@ -107,7 +107,7 @@ void TWrapperSmpSheetFrame::Form(FormReader& f) {
   sheet->SetParentColor(false);
   sheet->SetColor(PageColor);
   sheet->HelpContext = 42;
-  sheet->NAWheelMenu = &f.Add<TQuickPopupMenu>(
+  sheet->WheelMenu = &f.Add<TQuickPopupMenu>(
       u"NAWheelMenu", [&](TQuickPopupMenu& menu) { menu.OnPopup = On<&TWrapperSmpSheetFrame::WheelMenuOpens>(sheet); });
   sheet->DropFileSource = &f.Add<TDropFileSourceEx>(
       u"DropFileSource", [](TDropFileSourceEx& source) { source.DragTypes = DropEffect::Copy | DropEffect::Link; });
@@ -325,7 +325,7 @@ void TWrapperSmpSheetFrame::AddEffects(FormReader& f) {
     AddLabel(f, u"QuickLabel2", 245, 141, u"TRIM");
 
     AddLegacyEffects(f);
-    EffectsTargetSelect = &f.Add<TPaintBoxSelector>(u"EffectsTargetSelect", [&](TPaintBoxSelector& selector) {
+    EffectsPageSelect = &f.Add<TPaintBoxSelector>(u"EffectsTargetSelect", [&](TPaintBoxSelector& selector) {
       selector.SetBounds(0, 0, 46, 19);
       selector.SetGrid(2, 1);
       selector.SetDefaultValue(0);
@@ -415,7 +415,7 @@ TVectorWheel* TWrapperSmpSheetFrame::AddWheel(FormReader& f, StringView name, TR
     wheel.SetDefaultValue(value);
     wheel.SetValue(value);
     wheel.SetHint(String(hint));
-    wheel.SetPopupMenu(NAWheelMenu);
+    wheel.SetPopupMenu(WheelMenu);
     wheel.ValueTextHook = SampleText;
     wheel.OnChange = On<&TWrapperSmpSheetFrame::WheelChanged>(this);
     wheel.OnRelease = On<&TWrapperSmpSheetFrame::WheelReleased>(this);

@@ -86,7 +86,7 @@ void TWrapperPluginForm::SetPresetName(StringView value) {
 int TWrapperPluginForm::GetActiveSheet() const { return shown_ && SettingsBtn->Down() ? SettingsSheet() : 0; }
 
 int TWrapperPluginForm::SettingsSheet() const {
-  const int effects = SmpSheetFrame->EffectsTargetSelect->Value() * SecondEffects;
+  const int effects = SmpSheetFrame->EffectsPageSelect->Value() * SecondEffects;
   return std::max(SheetSelect->GetActiveIndex(), 0) + 1 + effects;
 }
 
@@ -99,7 +99,7 @@ void TWrapperPluginForm::SetActiveSheet(int sheet) {
   SettingsBtn->SetDown(settings);
   UpdateTopPanel();
   SheetSelect->SetActiveIndex(settings && TopPanel->Visible() ? (sheet & pageBits) - 1 : 0);
-  if (settings) SmpSheetFrame->EffectsTargetSelect->ChangeValue(sheet & SecondEffects ? 1 : 0, true);
+  if (settings) SmpSheetFrame->EffectsPageSelect->ChangeValue(sheet & SecondEffects ? 1 : 0, true);
   if (callback_) callback_->SetSettingsVisible(settings && PluginSheet->Visible());
   FitToEditor();
 }

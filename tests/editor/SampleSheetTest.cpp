@@ -64,7 +64,7 @@ TEST_P(SampleSheet, DrawsPictures) {
   sheet_->UpdateFromSample();
   sheet_->StretchModeSelect->ChangeValue(smAuto + 2, true);
   Save("sample-sheet", 558, 306);
-  sheet_->EffectsTargetSelect->ChangeValue(1, true);
+  sheet_->EffectsPageSelect->ChangeValue(1, true);
   Save("sample-sheet-legacy", 558, 306);
 }
 
