@@ -311,12 +311,12 @@ class TVanticPlugin final : public TForeignPlugin {
   float* const* outputs_ = nullptr;
 
   mutable AudioMutex voiceLock_;
-  TQuickGrowList<TVanticVoice> voices_{true};
+  TObjectPool<TVanticVoice> voices_{true};
   std::vector<std::unique_ptr<TVanticVoice>> ownedVoices_;
   std::array<ChannelState, 16> channels_;
 
   mutable AudioMutex outputVoiceLock_;
-  TQuickGrowList<TOutputVoice> outputVoices_{true};
+  TObjectPool<TOutputVoice> outputVoices_{true};
   std::vector<std::unique_ptr<TOutputVoice>> ownedOutputVoices_;
 };
 

@@ -204,7 +204,7 @@ void TVanticPlugin::ReleaseVoice(TVanticVoice& voice) {
 /// Called under the process lock and the voice lock. Afterwards, the voice can be reused.
 void TVanticPlugin::RecycleVoice(TVanticVoice& voice) {
   struct Recycling {
-    TQuickGrowList<TVanticVoice>& Voices;
+    TObjectPool<TVanticVoice>& Voices;
     TVanticVoice& Voice;
     ~Recycling() {
       Voice.Reset();

@@ -58,7 +58,7 @@ class TQuickList {
 
 /// A pool of borrowed objects. The first ActiveCount items are in use, and the others can be reused.
 template <class T>
-class TQuickGrowList : public TQuickList<T> {
+class TObjectPool : public TQuickList<T> {
  public:
   using TQuickList<T>::TQuickList;
 
@@ -103,17 +103,17 @@ class TQuickGrowList : public TQuickList<T> {
 /// A list that owns its records, and keeps deleted ones for reuse. New records are value-initialized; reused ones still
 /// have their old contents.
 template <class T>
-class TBufList {
+class TRecordList {
  public:
-  explicit TBufList(bool keepOrder = false) : keepOrder_(keepOrder) {}
+  explicit TRecordList(bool keepOrder = false) : keepOrder_(keepOrder) {}
 
   int Count() const { return count_; }
   int Capacity() const { return static_cast<int>(slots_.size()); }
   T& operator[](int index) { return *slots_[static_cast<std::size_t>(index)]; }
   const T& operator[](int index) const { return *slots_[static_cast<std::size_t>(index)]; }
 
-  T& AddBuf() { return InsertBuf(count_); }
-  T& InsertBuf(int index) {
+  T& Add() { return Insert(count_); }
+  T& Insert(int index) {
     if (count_ == Capacity()) slots_.resize(static_cast<std::size_t>(NextQuickCapacity(Capacity())));
     const auto parked = slots_.begin() + count_++;
     if (!*parked) *parked = std::make_unique<T>();
@@ -129,7 +129,7 @@ class TBufList {
   }
   /// Records above the new count are kept for reuse.
   void SetCount(int count) {
-    while (count_ < count) AddBuf();
+    while (count_ < count) Add();
     count_ = count;
   }
   /// Frees the records.

@@ -34,9 +34,9 @@ TEST(QuickList, GrowsBySixteenThenByAQuarter) {
   EXPECT_THAT(capacities, ElementsAre(16, 32, 48, 64, 80, 100, 125, 156));
 }
 
-TEST(QuickGrowList, ReusesReleasedItems) {
+TEST(ObjectPool, ReusesReleasedItems) {
   int a = 0, b = 0, c = 0;
-  TQuickGrowList<int> list;
+  TObjectPool<int> list;
   EXPECT_EQ(list.Reuse(), nullptr);
   for (int* item : {&a, &b, &c}) list.AddActive(item);
   EXPECT_EQ(list.Release(&a), 0);
@@ -47,15 +47,15 @@ TEST(QuickGrowList, ReusesReleasedItems) {
   EXPECT_EQ(list.Reuse(), &a);
 }
 
-TEST(BufList, ReusesRecordsWithTheirContents) {
+TEST(RecordList, ReusesRecordsWithTheirContents) {
   for (const bool keepOrder : {false, true}) {
-    TBufList<int> list(keepOrder);
-    for (const int value : {1, 2, 3}) list.AddBuf() = value;
+    TRecordList<int> list(keepOrder);
+    for (const int value : {1, 2, 3}) list.Add() = value;
     list.Delete(0);
     EXPECT_EQ(list[0], keepOrder ? 2 : 3);
-    EXPECT_EQ(list.InsertBuf(0), 1);
+    EXPECT_EQ(list.Insert(0), 1);
     EXPECT_EQ(list.Count(), 3);
-    EXPECT_EQ(list.AddBuf(), 0);
+    EXPECT_EQ(list.Add(), 0);
   }
 }
 
