@@ -250,12 +250,12 @@ std::int64_t HostObject::HostCall28(std::int64_t index, std::int64_t value) {
   return 0;
 }
 
-std::int64_t HostObject::HostCall29() {
+std::int64_t HostObject::GetSongTimeInt() {
   Log.Call("HostCall29");
   return Position;
 }
 
-double HostObject::HostCall30(std::int64_t value) {
+double HostObject::GetSongTime(std::int64_t value) {
   Log.Call("HostCall30", value);
   return static_cast<double>(Position.load());
 }

@@ -282,11 +282,11 @@ std::int64_t TVanticEngine::HostCall27(std::int64_t index, std::int64_t value) {
   return Serve([&](TVanticPlugin& owner) { return owner.module_.RealHost().Host.HostCall27(index, value); });
 }
 
-std::int64_t TVanticEngine::HostCall29() {
+std::int64_t TVanticEngine::GetSongTimeInt() {
   return Serve([&](TVanticPlugin& owner) { return RoundToInt64(owner.module_.RealHost().SongTime()); });
 }
 
-double TVanticEngine::HostCall30(std::int64_t /*value*/) {
+double TVanticEngine::GetSongTime(std::int64_t /*value*/) {
   return Serve([&](TVanticPlugin& owner) { return owner.module_.RealHost().SongTime(); });
 }
 

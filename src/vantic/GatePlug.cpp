@@ -89,12 +89,12 @@ std::int64_t TGateWrapperHost_AbiToNative::HostCall28(std::int64_t index, std::i
   return Guarded([&] { return host_.HostCall28(index, value); });
 }
 
-std::int64_t TGateWrapperHost_AbiToNative::HostCall29() {
-  return Guarded([&] { return host_.HostCall29(); });
+std::int64_t TGateWrapperHost_AbiToNative::GetSongTimeInt() {
+  return Guarded([&] { return host_.GetSongTimeInt(); });
 }
 
-double TGateWrapperHost_AbiToNative::HostCall30(std::int64_t value) {
-  return Guarded([&] { return host_.HostCall30(value); });
+double TGateWrapperHost_AbiToNative::GetSongTime(std::int64_t value) {
+  return Guarded([&] { return host_.GetSongTime(value); });
 }
 
 std::int64_t TGateWrapperHost_AbiToNative::HostCall31(std::int64_t value) {

@@ -33,8 +33,8 @@ class TGateWrapperHost_AbiToNative final : public TVanticPlugHost {
   std::int64_t PromptText(std::int64_t tag, char* text, std::int64_t value, std::int64_t flags) override;
   std::int64_t HostCall27(std::int64_t index, std::int64_t value) override;
   std::int64_t HostCall28(std::int64_t index, std::int64_t value) override;
-  std::int64_t HostCall29() override;
-  double HostCall30(std::int64_t value) override;
+  std::int64_t GetSongTimeInt() override;
+  double GetSongTime(std::int64_t value) override;
   std::int64_t HostCall31(std::int64_t value) override;
   void SendParamValueOut(std::int64_t tag, std::int32_t index, std::int32_t value) override;
   float* HostCall33(std::int32_t index) override;

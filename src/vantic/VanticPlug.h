@@ -456,8 +456,8 @@ class TVanticPlugHost {
   virtual std::int64_t PromptText(std::int64_t tag, char* text, std::int64_t value, std::int64_t flags) = 0;
   virtual std::int64_t HostCall27(std::int64_t index, std::int64_t value) = 0;
   virtual std::int64_t HostCall28(std::int64_t index, std::int64_t value) = 0;
-  virtual std::int64_t HostCall29() = 0;
-  virtual double HostCall30(std::int64_t value) = 0;
+  virtual std::int64_t GetSongTimeInt() = 0;
+  virtual double GetSongTime(std::int64_t value) = 0;
   virtual std::int64_t HostCall31(std::int64_t value) = 0;
   virtual void SendParamValueOut(std::int64_t tag, std::int32_t index, std::int32_t value) = 0;
   virtual float* HostCall33(std::int32_t index) = 0;

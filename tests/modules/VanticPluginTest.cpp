@@ -339,7 +339,7 @@ TEST(VanticPlugin, HandlesTheRequestsOfItsPlugin) {
   const std::string file = "/" + std::string(4000, 'a') + ".wav";
   EXPECT_EQ(reinterpret_cast<const char*>(ask(HostRequest::AbsoluteFileName, 0, AddressOf(file.c_str()))), file);
   hosted.Module.Real.Position = 4711;
-  EXPECT_EQ(host.HostCall29(), 4711);
+  EXPECT_EQ(host.GetSongTimeInt(), 4711);
   EXPECT_EQ(host.HostCall33(0), nullptr);                // no block is running
   EXPECT_EQ(ask(HostRequest::PluginMessage, 0, 16), 0);  // a bad address does no harm
   EXPECT_TRUE(hosted.Host.Failures.empty());

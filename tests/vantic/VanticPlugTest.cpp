@@ -60,8 +60,8 @@ void CallAll(TVanticPlugHost& host) {
   host.PromptText(0, nullptr, 0, 0);
   host.HostCall27(0, 0);
   host.HostCall28(0, 0);
-  host.HostCall29();
-  host.HostCall30(0);
+  host.GetSongTimeInt();
+  host.GetSongTime(0);
   host.HostCall31(0);
   host.SendParamValueOut(0, 0, 0);
   host.HostCall33(0);
