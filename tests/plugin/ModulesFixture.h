@@ -1,10 +1,13 @@
 #pragma once
 
+#include <filesystem>
 #include <string>
 #include <vector>
 
 #include "plugin/PlugFixture.h"
+#include "plugindb/PluginScanner.h"
 #include "support/Paths.h"
+#include "support/TemporaryFolder.h"
 
 /// An instance with hosted modules.
 class ModulesTest : public PlugTest {
@@ -45,4 +48,20 @@ class ModulesTest : public PlugTest {
   }
 
   std::vector<std::string> Messages;
+};
+
+/// Installs an effect "Gain" in a temporary folder of the host, as long as the object exists.
+class TInstalledGain {
+ public:
+  TInstalledGain(const meshlo::TMeshloPlug& plug, const std::string& library) : plug_(plug) {
+    const std::filesystem::path folder = host_.Path() / "Plugins/Vantic/Effects/Gain";
+    std::filesystem::create_directories(folder);
+    std::filesystem::copy(library, folder / "Gain_x64.dylib");
+    meshlo::InitPluginScanner(host_.File(u""), false);
+  }
+  ~TInstalledGain() { meshlo::InitPluginScanner(plug_.PluginFolder, false); }
+
+ private:
+  const meshlo::TMeshloPlug& plug_;
+  const TemporaryFolder host_;
 };

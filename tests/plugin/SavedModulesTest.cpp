@@ -1,0 +1,422 @@
+#include <map>
+#include <set>
+
+#include "bindings/DynamicLibrary.h"
+#include "plugin/ModulesFixture.h"
+#include "plugin/SavedState.h"
+#include "plugins/Vst2Probe/Vst2Probe.h"
+#include "plugins/Vst3Probe/Vst3Probe.h"
+#include "settings/MakerPlugins.h"
+#include "support/ChunkTree.h"
+#include "support/MakeSound.h"
+#include "support/Paths.h"
+#include "support/StateBuilder.h"
+#include "support/TemporaryFolder.h"
+#include "support/Wrapper.h"
+
+using namespace meshlo;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  module->SetParamValue(0, 0, 0.125f);
+  const TemporaryFolder folder;
+  MakeSound(folder.Path() / "tone.wav", 1, 1000);
+  EXPECT_TRUE(module->LoadSampleFile(folder.File(u"tone.wav")));
+  module->ChannelSample.SetSettings({.Length = 0.5, .PitchShift = 100});
+  Expose(*module, 1);
+  Expose(*module, 0);
+  const std::string saved = Save();
+  for (const bool missing : {false, true}) {
+    Load(saved);
+    if (missing) {
+      EXPECT_THAT(Messages, ElementsAre("Failed to load: " + (folder.Path() / "tone.wav").string()));
+    } else {
+      EXPECT_THAT(Messages, IsEmpty());
+    }
+    ASSERT_EQ(Plug.Map->Modules().size(), 1u);
+    EXPECT_FLOAT_EQ(Gain(), 0.25f);
+    EXPECT_EQ(ItemName(0, 0), "Gain - 2. Latency");
+    EXPECT_EQ(ItemName(0, 1), "Gain - 1. Gain");
+    EXPECT_EQ(Save(), saved);
+    // If the sample file is missing, the saved project stays the same.
+    std::filesystem::remove(folder.Path() / "tone.wav");
+  }
+}
+
+/// Converts a state to the layout of an old version, with 8-bit strings. Without `blocks`, modules and connections are
+/// not enclosed in blocks.
+std::string InOldLayout(std::string_view saved, std::int32_t version, bool blocks) {
+  constexpr std::uint32_t texts[] = {1010, 1402, 5004, 5006, 5008, 5010, 5011};
+  std::vector<state::ChunkTree> old;
+  for (state::ChunkTree& chunk : state::ReadChunks(std::as_bytes(std::span(saved)).subspan(4))) {
+    for (state::ChunkTree& part : chunk.Parts) {
+      if (std::ranges::count(texts, part.ID) == 0) continue;
+      const std::string text =
+          ToUtf8({reinterpret_cast<const char16_t*>(part.Data.data()), part.Data.size() / sizeof(char16_t)});
+      const auto bytes = std::as_bytes(std::span(text));
+      part.Data.assign(bytes.begin(), bytes.end());
+    }
+    if (blocks || chunk.Parts.empty()) {
+      old.push_back(std::move(chunk));
+    } else {
+      std::ranges::move(chunk.Parts, std::back_inserter(old));
+    }
+  }
+  TMemoryStream stream;
+  stream.Put(version);
+  state::WriteChunks(stream, old);
+  return {reinterpret_cast<const char*>(stream.Bytes().data()), stream.Bytes().size()};
+}
+
+TEST_F(ModulesTest, ReadsAllVersionsOfAState) {
+  for (const std::string name : {"Tone", "Gain"}) {
+    TModularPlugin* const module = Add(name, name == "Tone" ? 3 : 2);
+    ASSERT_TRUE(module);
+    module->SetParamValue(0, 0, 0.25f);
+    Expose(*module, 0);
+  }
+  const std::string saved = Save();
+  constexpr std::size_t afterNextID = 24;  // before version 3, the default module takes an ID
+  for (std::int32_t version = 0; version <= 3; ++version) {
+    for (const bool blocks : {true, false}) {
+      Load(state::Version() + state::End());
+      Load(InOldLayout(saved, version, blocks));
+      EXPECT_TRUE(Save().substr(afterNextID) == saved.substr(afterNextID)) << version << blocks;
+    }
+  }
+}
+
+/// In old states, ports of different types may have the same ID.
+TEST_F(ModulesTest, ReadsStatesThatNumberThePortsOfEachTypeSeparately) {
+  TModularPlugin* const tone = Add("Tone", PluginKind::NativeGenerator);
+  ASSERT_TRUE(tone && Plug.EnableHostEventPort(true, 0)->ConnectTo(tone->AllOutputs.back().get()));
+  Expose(*tone, 0);
+  tone->EnablePotentialIO(tone->PotentialOutputs[1], false, true);
+  const auto ports = [this] {
+    std::vector<std::pair<String, std::size_t>> ports;
+    const auto add = [&ports](const auto& list) {
+      for (const TModularIO* port : list) ports.emplace_back(port->Name, port->Connections.size());
+    };
+    add(Plug.Map->Modules().at(0)->ActiveInputs);
+    add(Plug.Map->Modules().at(0)->ActiveOutputs);
+    return ports;
+  };
+  const auto before = ports();
+
+  const std::string saved = Save();
+  TMemoryStream stream(std::as_bytes(std::span(saved))), old;
+  TSavedState state = *ReadSavedState(stream);
+  std::map<std::uint64_t, std::uint64_t> ids;
+  std::map<PortType, std::uint64_t> next;
+  const auto number = [&](auto& port) { port.ID = ids[port.ID] = 1000 + next[port.Type]++; };
+  std::ranges::for_each(state.HostPorts, number);
+  for (const bool isInput : {true, false}) std::ranges::for_each(state.Modules[0].Ports.Side(isInput), number);
+  for (TModularConnectionInfo& connection : state.Connections) {
+    connection.InputID = ids.at(connection.InputID);
+    connection.OutputID = ids.at(connection.OutputID);
+  }
+  for (auto& [index, port] : state.Links) port = ids.at(port);
+  WriteSavedState(old, state);
+  Load({reinterpret_cast<const char*>(old.Bytes().data()), old.Bytes().size()});
+  EXPECT_EQ(ports(), before);
+  EXPECT_EQ(ItemName(0, 0), "Tone - 1. Level");
+}
+
+TEST_F(ModulesTest, KeepsConnectionsAndLinksOfAMissingPlugin) {
+  UseBuiltWrapper();
+  TModularPlugin* const module = AddFile("Probe", TestPluginsDir() + "/Vst2Probe.so", 0);
+  ASSERT_TRUE(module);
+  EXPECT_EQ(module->PluginName(), u"Probe") << "not the name of the wrapper";
+  module->SetParamValue(0, 0, 0.5f);
+  Expose(*module, 1);
+  ASSERT_EQ(module->VoiceInput()->Connections.size(), 1u);
+  const std::string saved = Save();
+  EXPECT_THAT(Messages, IsEmpty());
+
+  const auto rename = [](std::string state, const std::string& from, const std::string& to) {
+    const std::size_t place = state.find(from);
+    EXPECT_NE(place, std::string::npos);
+    return state.replace(place, from.size(), to);
+  };
+  Load(rename(saved, "/Vst2Probe.so", "/Vst2Other.so"));
+  EXPECT_EQ(Messages.size(), 1u);
+  EXPECT_EQ(Gain(), 0);
+  Load(rename(Save(), "/Vst2Other.so", "/Vst2Probe.so"));
+  EXPECT_EQ(Messages.size(), 1u);
+  EXPECT_EQ(ItemName(0, 0), "Probe - 2. Param 1");
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
+  EXPECT_EQ(Save(), saved);
+}
+
+TEST_F(ModulesTest, KeepsLinksToParametersThatAnOlderPluginLacks) {
+  UseBuiltWrapper();
+  const std::string path = TestPluginsDir() + "/Vst2Probe.so";
+  Vst2Probe& probe = *Entry<GetVst2Probe>(LoadLibrary(ToUtf16(path)), "GetProbe")();
+  const auto reportParams = [&] {
+    probe.Host(probe.Effect, vst2::audioMasterUpdateDisplay, 0, 0, nullptr, 0);
+    for (int i = 0; i < 2; ++i) Plug.IdleTick();
+  };
+  TModularPlugin* const module = AddFile("Probe", path, PluginKind::Vst2Effect);
+  ASSERT_TRUE(module);
+  Expose(*module, 2);
+  probe.Params = 2;
+  Load(Save());
+  reportParams();
+  probe.Params = 3;
+  Load(Save());
+  reportParams();
+  EXPECT_EQ(ItemName(0, 0), "Probe - 3. Param 2");
+  probe.Effect->numParams = 2;
+  reportParams();
+  EXPECT_EQ(ItemName(0, 0), "") << "the plug-in has removed the parameter";
+}
+
+/// A message box runs an event loop, in which the host can save and load.
+TEST_F(ModulesTest, SavesAndLoadsWholeStatesWhileAMessageIsShown) {
+  for (const std::string name : {"Gain", "Faulty"}) ASSERT_TRUE(Add(name));
+  const std::string other = Save();
+  ASSERT_TRUE(Add("Controls") && Add("Gain"));
+  std::string project = Save();
+  const std::string file = state::Utf16(ToUtf16(TestPluginFile("Controls")));
+  project.replace(project.find(file), file.size(), file.size(), 'x');
+
+  int messages = 0;
+  Host.Message = [&](const std::string&) {
+    ++messages;
+    EXPECT_TRUE(Save() == project);
+  };
+  Load(project);
+  EXPECT_EQ(messages, 1);
+  EXPECT_EQ(Plug.Map->Modules().size(), 4u);
+
+  const auto loadOthers = [&](const std::string&) {
+    ++messages;
+    Load(project);
+    Load(other);
+    EXPECT_TRUE(Save() == other);
+    Host.Message = nullptr;
+  };
+  Host.Message = loadOthers;
+  Load(project);
+  EXPECT_TRUE(Save() == other);
+
+  Host.Message = loadOthers;  // called while the state is being saved
+  ::setenv("MESHLO_TEST_FAULT", "save:throw", 1);
+  Save();
+  EXPECT_EQ(messages, 3);
+  EXPECT_TRUE(Save() == other);
+
+  Load(project);
+  Host.Message = loadOthers;
+  struct FullDisk final : TMemoryStream {
+    std::int64_t Write(const void*, std::int64_t) override { throw EWriteError("The disk is full."); }
+  } disk;
+  TStreamAdapter stream(disk);
+  EXPECT_THROW(Plug.SaveOrLoadState(&stream, 1), Exception);
+  ::unsetenv("MESHLO_TEST_FAULT");
+  EXPECT_EQ(Plug.Map->Modules().size(), 2u) << "a failed save does not delay the newer state";
+
+  UseBuiltWrapper();
+  Host.Message = loadOthers;
+  AddFile("Missing", "/missing.so", 0);
+  EXPECT_EQ(messages, 5);
+  EXPECT_TRUE(Save() == other);
+
+  Load(project);
+  Host.Message = loadOthers;
+  dynamic_cast<TModularPlugin&>(*Plug.Map->Modules()[0]).Callback.MessageBox(u"Problem", MessageStyle::Warning);
+  EXPECT_EQ(Plug.Map->Modules().size(), 4u) << "the module that shows the message is still in use";
+  Plug.IdleTick();
+  EXPECT_EQ(Plug.Map->Modules().size(), 2u);
+}
+
+TEST_F(ModulesTest, KeepsPortsInTheOrderOfActivation) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  module->RefreshPotentialIOs();
+  for (const std::size_t send : {3, 1}) module->EnablePotentialIO(module->PotentialOutputs[send], false, true);
+  const auto order = [&] {
+    std::vector<std::uint32_t> order;
+    for (const TModularOutput* port : Plug.Map->Modules()[0]->ActiveOutputs) {
+      if (port->IOType == PortType::Audio) order.push_back(port->PortIndex);
+    }
+    return order;
+  };
+  EXPECT_THAT(order(), ElementsAre(0, 3, 1));
+  Load(Save());
+  EXPECT_THAT(order(), ElementsAre(0, 3, 1));
+}
+
+TEST_F(ModulesTest, PlacesModulesWithoutSavedPositionsSeparately) {
+  for (int i = 0; i < 3; ++i) ASSERT_TRUE(Add("Gain"));
+  const std::string saved = Save();
+  const std::size_t places = saved.find(state::Number(std::uint32_t{1600}) + state::Number(std::int64_t{24}));
+  ASSERT_NE(places, std::string::npos);
+  Load(saved.substr(0, places));
+  ASSERT_EQ(Plug.Map->Modules().size(), 3u);
+  std::set<std::pair<float, float>> seen;
+  for (const auto& module : Plug.Map->Modules()) {
+    const TScenePoint place = Plug.Editor->GetPosition(*module);
+    seen.emplace(place.X, place.Y);
+  }
+  EXPECT_EQ(seen.size(), 3u);
+}
+
+/// Without this message, the host would overwrite a project that can still be repaired.
+TEST_F(ModulesTest, ReportsDamagedPortsOfAModule) {
+  ASSERT_TRUE(Add("Gain"));
+  std::string saved = Save();
+  Load(saved);
+  EXPECT_THAT(Messages, IsEmpty());
+  const std::size_t pluginState = saved.find(state::Number(std::uint32_t{5005}));
+  ASSERT_NE(pluginState, std::string::npos);
+  ++saved[pluginState + sizeof(std::uint32_t)];  // a wrong size, so that the ports after it are misread
+  Load(saved);
+  EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("state is damaged")));
+}
+
+TEST_F(ModulesTest, KeepsWindowPositionsWithoutADisplay) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  const auto header = [&](std::uint32_t flags, std::int32_t x, std::int32_t y, std::uint8_t page) {
+    return state::Chunk(5000, state::Numbers(2, module->ID, flags, 1u, 5u, x, y, page) + state::Zeros(7));
+  };
+  std::string saved = Save();
+  const std::size_t place = saved.find(header(0, 0, 0, 0));
+  ASSERT_NE(place, std::string::npos);
+  const std::string open = header(1, 30, 40, 2);
+  saved.replace(place, open.size(), open);
+  Load(saved);
+  EXPECT_TRUE(Save() == saved);
+}
+
+TEST_F(ModulesTest, RestoresAPluginDespiteAnInstalledOneOfTheSameName) {
+  const TInstalledGain other(Plug, TestPluginFile("Controls"));
+  ASSERT_TRUE(Add("Gain"));
+  Load(Save());
+  ASSERT_EQ(Plug.Map->Modules().size(), 1u);
+  EXPECT_EQ(Plug.Map->Modules()[0]->Name, u"Gain");
+}
+
+TEST_F(ModulesTest, PassesSettingsOfAnOldPluginToItsSuccessor) {
+  const TInstalledGain successor(Plug, TestPluginFile("Gain"));
+  MakerPlugins().Legacy = {{0, u"Old Gain", 2, u"Gain", TLegacyPlugin::Rule::FormerVst}};
+  const std::string wrapped = state::Number(8) + state::Chunk(50, state::Number(0) + state::Zeros(12)) +
+                              state::Chunk(54, "Old Gain") + state::Chunk(53, state::Numbers(1, 0.25f));
+  const auto port = [](std::uint64_t id, std::uint32_t flags) {
+    return state::Chunk(5009, state::Numbers(0u, 0u, id, flags) + state::Zeros(8));
+  };
+  Load(state::Version() + state::Global() +
+       state::Block({state::Chunk(5000, state::Numbers(2, std::uint64_t(2000), 0u, 1u, 1u) + state::Zeros(16)),
+                     state::Chunk(5004, state::Utf16(u"Vantic Wrapper")), state::Chunk(5005, wrapped), port(780, 3),
+                     port(781, 2), state::Chunk(5001)}) +
+       state::MainPorts() + state::Connection(780, 1000, 1) + state::Connection(1001, 781, 1) + state::End());
+  MakerPlugins().Legacy.clear();
+  EXPECT_THAT(Messages, IsEmpty());
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
+}
+
+TEST_F(ModulesTest, KeepsAnOldPluginIfItsSuccessorIsNotInstalled) {
+  UseBuiltWrapper();
+  const TInstalledGain installed(Plug, TestPluginFile("Gain"));  // the successor is not installed
+  MakerPlugins().Legacy = {{0, u"Probe", 2, u"Successor", TLegacyPlugin::Rule::FormerVst}};
+  TModularPlugin* module = AddFile("Probe", TestPluginsDir() + "/Vst2Probe.so", 0);
+  ASSERT_TRUE(module);
+  module->SetParamValue(1, 0, 0.25f);
+  Load(Save());
+  MakerPlugins().Legacy.clear();
+  ASSERT_EQ(Plug.Map->Modules().size(), 1u);
+  module = dynamic_cast<TModularPlugin*>(Plug.Map->Modules()[0].get());
+  EXPECT_EQ(module->Name, u"Vantic Wrapper");
+  EXPECT_FLOAT_EQ(module->GetParamValue(1), 0.25f);
+}
+
+TEST_F(ModulesTest, KeepsRejectedSettingsUntilThePluginAcceptsThem) {
+  UseBuiltWrapper();
+  const std::string path = TestPluginsDir() + "/Vst3Probe.so";
+  Vst3Probe& probe = *Entry<GetVst3Probe>(LoadLibrary(ToUtf16(path)), "GetProbe")();
+  const auto plugin = [this] { return dynamic_cast<TModularPlugin*>(Plug.Map->Modules().at(0).get()); };
+  const auto saveWith = [&](float level) {
+    plugin()->SetParamValue(0, 0, level);
+    Render(64);
+    return Save();
+  };
+  ASSERT_TRUE(AddFile("Probe", path, PluginKind::Vst3Effect));
+  std::string project = saveWith(0.75f);
+  probe.RefusedLevel = 0.75;
+  Load(project);
+  project = saveWith(0.25f);
+  Load(project);
+  EXPECT_EQ(plugin()->GetParamValue(0), 0.25f);
+  probe.RefusedLevel = -1;
+  Host.Ask = [](const std::string&, std::int64_t) { return MessageStyle::YesButton; };
+  Load(project);
+  EXPECT_EQ(plugin()->GetParamValue(0), 0.75f);
+}
+
+TEST_F(ModulesTest, ReplacesAMissingPluginWithASilentPlaceholder) {
+  const TemporaryFolder folder;
+  const std::filesystem::path installed = folder.Path() / "Gain", moved = folder.Path() / "Elsewhere";
+  std::filesystem::create_directory(installed);
+  std::filesystem::copy(TestPluginFile("Gain"), installed / "Gain_x64.dylib");
+  TModularPlugin* const module = AddFile("Gain", installed / "Gain_x64.dylib", 2);
+  ASSERT_TRUE(module);
+  module->SetParamValue(0, 0, 0.25f);
+  module->SetCaption(u"Quieter");
+  Expose(*module, 0);
+  const std::string saved = Save();
+
+  std::filesystem::rename(installed, moved);
+  Load(saved);
+  EXPECT_THAT(Messages, ElementsAre("Error: Something went wrong loading the Orvane plugin \"Gain\".\n"
+                                    "Please make sure it's installed and registered properly."));
+  EXPECT_FLOAT_EQ(Gain(), 0);
+  EXPECT_EQ(ItemName(0, 0), "Quieter - 1. Parameter");
+  EXPECT_TRUE(Save() == saved);
+  Plug.Map->Modules()[0]->SetCaption(u"Still here");
+  Load(Save());
+
+  std::filesystem::rename(moved, installed);
+  Load(Save());
+  EXPECT_EQ(Messages.size(), 2u);
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
+  EXPECT_EQ(ItemName(0, 0), "Still here - 1. Gain");
+}
+
+TEST_F(ModulesTest, PassesControlsOfOldStatesToTheController) {
+  TMakerPlugins& maker = MakerPlugins();
+  const TMakerPlugins before = maker;
+  maker.Controller = u"Controls";
+  maker.ControllerCaption = u"Pad";
+  maker.ControllerFile = ToUtf16(TestPluginFile("Controls"));
+  // One control with two dimensions, both linked to host parameters. The second one controls the gain of another
+  // module.
+  constexpr std::uint64_t x = 777, y = 778, gain = 779;
+  const auto slot = [](std::uint64_t port) {
+    return state::Chunk(1153, state::Numbers(port, 0, 0, 1) + state::Zeros(16));
+  };
+  const auto link = [](std::uint64_t port, std::int32_t index) {
+    return state::Chunk(1100, state::Numbers(port, index) + state::Zeros(20));
+  };
+  Load(state::Version(2) + state::Global() +
+       state::Block({state::Chunk(5000, state::Numbers(2, std::uint64_t(2000), 0u, 2u, 1u) + state::Zeros(16)),
+                     state::Chunk(5011, TestPluginFile("Gain")),
+                     state::Chunk(5009, state::Numbers(0u, 0u, std::uint64_t(780), 3u) + state::Zeros(8)),
+                     state::Chunk(5009, state::Numbers(2u, 0u, gain, 3u) + state::Zeros(8)),
+                     state::Chunk(5009, state::Numbers(0u, 0u, std::uint64_t(781), 2u) + state::Zeros(8)),
+                     state::Chunk(5001)}) +
+       state::Block({state::Chunk(1150, state::Numbers(1, std::uint64_t(5)) + state::Zeros(12)),
+                     state::Chunk(1152, "Cutoff"), slot(x), slot(y), state::Chunk(1151)}) +
+       link(x, 7) + link(y, 9) + state::MainPorts() + state::Connection(gain, y, 1, false, 2) +
+       state::Connection(780, 1000, 1) + state::Connection(1001, 781, 1) + state::End());
+  maker = before;
+  EXPECT_EQ(ItemName(0, 7), "Pad - 1. X");
+  EXPECT_EQ(ItemName(0, 9), "Pad - 2. Y");
+  EXPECT_EQ(ItemName(0, 0), "");
+  Plug.AccessParam(9, ParamAccess::FullScaleValue / 4, ParamAccess::Set | ParamAccess::FullScale);
+  Render(64);
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
+}
