@@ -101,7 +101,11 @@ void TPanZoomScene::ApplyPendingView() {
     } else {
       const bool showedAll = ShowsAll(history_.Peek());
       RecordView();  // this window may have another size
-      if (showedAll && !ShowsAll(VisibleSceneRect())) BringContentIntoView();
+      if (showedAll && !ShowsAll(VisibleSceneRect())) {
+        const TZoomRanges ranges = ZoomRanges();
+        SetZoom(std::min(ZoomX(), ranges.X.Fitting), std::min(ZoomY(), ranges.Y.Fitting));
+        ScrollToXY(0, 0);
+      }
     }
   } else {
     SetZoom(1, 1);

@@ -418,6 +418,7 @@ TEST_F(Scenes, ShowsAllContentInTheFinalSize) {
 }
 
 TEST_F(Scenes, ShowAllContentAgainInAWindowOfAnotherSize) {
+  AddBlock(u"Hall", 115, 60);  // covers "Organ" in the small window
   second_->SetPosition(900, 100);
   scene_->RefreshContent();
   scene_->SetViewActive(true);
