@@ -114,7 +114,8 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       if (isOtherFormat()) return isInstalled ? PluginDifference::OtherFormat : PluginDifference::None;
       TWrapperContents own;
       own.Plugin = record_;
-      std::ranges::copy(state.Plugin.Path, own.Plugin.Path);  // accepts all presets if there is no identifier
+      // Without an identifier, the paths are compared. Such a plug-in accepts all presets.
+      std::ranges::copy(state.Plugin.Path, own.Plugin.Path);
       own.UniqueId = hosted_->GetUniqueID();
       return AreSamePlugin(state, own) ? PluginDifference::None : PluginDifference::OtherPlugin;
     }

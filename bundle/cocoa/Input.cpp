@@ -54,8 +54,8 @@ struct Pinch {
 
 /// Characters that an input method composes from several keys.
 struct Composition {
-  bool IsEnding = false;  // because of a click
-  QString EndedWith;      // the characters that the last click has entered
+  bool IsEnding = false;  // a click is ending the composition
+  QString EndedWith;      // text that was entered because of the last such click
 };
 
 struct InputState {
@@ -310,7 +310,7 @@ bool HandleComposed(Window& surface, const QInputMethodEvent& event) {
   } else if (!event.preeditString().isEmpty()) {
     composition.EndedWith.clear();
   } else if (!text.isEmpty() && text == std::exchange(composition.EndedWith, {})) {
-    return true;  // With Qt 6.4, ibus enters them a second time.
+    return true;  // with Qt 6.4, ibus enters the text a second time
   }
   for (const char32_t character : text.toStdU32String()) {
     BridgeKey key;

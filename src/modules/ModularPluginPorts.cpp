@@ -435,8 +435,8 @@ void TModularPlugin::ApplyChanges() {
   if (changes & PluginChangeFlag::VoiceOutputs) RefreshVoiceOutputNames();
 }
 
-/// Removes ports whose parameter or controller no longer exists, and updates the names of the others. Keeps ports that
-/// never had a name but their number: the project may have been saved with a newer version of the plug-in.
+/// Removes ports whose parameter or controller no longer exists, and updates the names of the others. Ports that are
+/// named only by their number stay: the project may have been saved with a newer version of the plug-in.
 void TModularPlugin::RefreshParamPorts() {
   if (!plugin_) return;
   for (const bool isInput : {true, false}) {
