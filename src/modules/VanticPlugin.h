@@ -125,10 +125,10 @@ class TVanticPlugin final : public TForeignPlugin {
   void SetPlaying(bool playing);
   /// Called when the song position jumps. The plug-in then requests the new position.
   void SongPositionChanged();
-  /// Called on the audio thread at the start of blocks, before any module is processed. If this is the plug-in's first
-  /// block, the plug-in requests the song position, because the song has continued since the plug-in was loaded.
-  /// Between blocks, the host could still report the position of the last one. On a worker, the request could deadlock,
-  /// because the host may wait for its audio thread.
+  /// Lets a plug-in request the song position at the start of its first block, because the song has continued since the
+  /// plug-in was loaded. Called on the audio thread before any module is processed. Before that block, the host might
+  /// still report the position of the previous one. On a worker, the request could deadlock, because the host may wait
+  /// for its audio thread.
   void PrepareFirstBlock();
   void SetProcessMode(std::int32_t mode);
   void SetIOLatency(std::int32_t input, std::int32_t output);
