@@ -1,5 +1,12 @@
+#include <QAbstractButton>
+#include <QApplication>
+#include <QMessageBox>
+#include <filesystem>
+#include <fstream>
+
 #include "bindings/DragDrop.h"
 #include "bundle/CocoaFixture.h"
+#include "support/HomeFolder.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -163,4 +170,212 @@ TEST_F(CocoaDialog, DragsReachTheDropTargetUnderThePointer) {
   EXPECT_EQ(DragDrop().DoDragDrop(&data, nullptr, nullptr, DropEffect::Move, &effect), DragDropped);
   EXPECT_EQ(effect, DropEffect::Move);
   EXPECT_EQ(DragDrop().DoDragDrop(&data, nullptr, nullptr, DropEffect::Move, &effect), DragCanceled);
+}
+
+TEST_F(CocoaDisplay, MakesTheOpenerTheOwnerOfADialog) {
+  TestWindow window(app_, {100, 100, 300, 200}), dialog(app_, {400, 100, 500, 200});
+  window.Show();
+  ASSERT_TRUE(RunUntil([&] { return ObjectGetPropBool(window.Window, WindowProp::Key); }));
+  bool belongs = false;
+  const BridgeHandle timer = Cocoa.QNTimerCreate(20);
+  EventLog ticks(timer);
+  ticks.Then = [&](TEventData&) {
+    belongs = WindowBelongsTo(450, 150, 150, 150);
+    if (belongs || ticks.Kinds.size() > 100) Cocoa.QNWindowClose(dialog.Window);
+  };
+  Cocoa.QNWindowShowModal(dialog.Window, 0);
+  EXPECT_TRUE(belongs);
+  Cocoa.QNObjectDispose(timer);
+}
+
+TEST_F(CocoaDisplay, DialogsTakeTheButtonReleaseAndReturnDeclinesAWarning) {
+  TestWindow window(app_, {100, 100, 500, 400});
+  EventLog events(window.Window);
+  std::uint64_t held = 0;
+  events.Then = [&](TEventData& event) {
+    if (event.Kind == WindowEvent::Mouse) held = event.As<BridgeMouse>().Flags & MouseFlag::Buttons;
+  };
+  window.Show();
+  ASSERT_TRUE(RunUntil([&] { return ObjectGetPropBool(window.Window, WindowProp::Key); }));
+  UseMouse(PointerEvent::Press, 120, 120);
+  ASSERT_TRUE(RunUntil([&] { return held != 0; }));
+  const BridgeHandle timer = Cocoa.QNTimerCreate(50);
+  EventLog ticks(timer);
+  ticks.Then = [&](TEventData&) {
+    constexpr int Return = 28;
+    if (ticks.Kinds.size() == 1) {
+      EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(120, 120, 0), 0) << "the dialog blocks it";
+    }
+    UseMouse(PointerEvent::Release, 120, 120);
+    FocusWindowAt(300, 250);
+    PressKey(Return);
+  };
+  const TBridgeText text = StringToCFString(u"Replace it?");
+  const std::uint16_t buttons = AlertButton::Yes | AlertButton::No;
+  EXPECT_EQ(Cocoa.QNRunAlert(window.Window, text.get(), nullptr, AlertType::Warning, buttons, nullptr),
+            AlertAnswer::No);
+  EXPECT_TRUE(RunUntil([&] { return held == 0; }));
+  Cocoa.QNObjectDispose(timer);
+}
+
+/// Qt's plug-ins for images can cause such a change when the first dialog opens.
+TEST_F(CocoaDisplay, QuestionsKeepTheirCaptionsIfTheLanguageChanges) {
+  const BridgeHandle timer = Cocoa.QNTimerCreate(50);
+  EventLog ticks(timer);
+  QString caption;
+  ticks.Then = [&](TEventData&) {
+    auto* const question = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+    if (!question) return;
+    QEvent change(QEvent::LanguageChange);
+    QCoreApplication::sendEvent(qApp, &change);
+    QCoreApplication::sendPostedEvents();
+    caption = question->button(QMessageBox::No)->text();
+    question->reject();
+  };
+  const TBridgeText text = StringToCFString(u"There is unsaved work");
+  const TBridgeList captions(NewBridgeArray(2, true));
+  captions->Items()[0] = NewBridgeString(u"Open it");
+  captions->Items()[1] = NewBridgeString(u"Move to trash");
+  const std::uint16_t buttons = AlertButton::Yes | AlertButton::No;
+  Cocoa.QNRunAlert(nullptr, text.get(), nullptr, AlertType::Confirmation, buttons, captions.get());
+  EXPECT_EQ(caption, "Move to trash");
+  Cocoa.QNObjectDispose(timer);
+}
+
+TEST_F(CocoaDisplay, GivesTheKeyboardBackToTheWindowThatOpenedADialog) {
+  TestWindow window(app_, {100, 100, 500, 400}), tool(app_, {250, 200, 350, 300});
+  window.Show();
+  tool.Show();
+  ObjectSetPropBool(window.Window, WindowProp::Key, true);
+  const BridgeHandle timer = Cocoa.QNTimerCreate(10);
+  EventLog ticks(timer);
+  ticks.Then = [&ticks](TEventData&) {
+    constexpr int Escape = 1;
+    if (ticks.Kinds.size() < 40) return;  // until reports of earlier changes of the focus have arrived
+    // Focuses the dialog and, like some window managers, the tool once the dialog is closed.
+    FocusWindowAt(300, 250);
+    TypeKey(Escape);
+  };
+  const TBridgeText text = StringToCFString(u"Done");
+  Cocoa.QNRunAlert(window.Window, text.get(), nullptr, AlertType::Information, AlertButton::Ok, nullptr);
+  EXPECT_TRUE(ObjectGetPropBool(window.Window, WindowProp::Key));
+  Cocoa.QNObjectDispose(timer);
+}
+
+/// Confirms file dialogs with the Return key.
+class DialogConfirmer {
+ public:
+  DialogConfirmer() {
+    ticks_.Then = [](TEventData&) {
+      constexpr int Return = 28;
+      FocusWindowAt(640, 480);
+      PressKey(Return);
+    };
+  }
+  ~DialogConfirmer() { Cocoa.QNObjectDispose(timer_); }
+  DialogConfirmer(const DialogConfirmer&) = delete;
+  DialogConfirmer& operator=(const DialogConfirmer&) = delete;
+
+ private:
+  const BridgeHandle timer_ = Cocoa.QNTimerCreate(50);
+  EventLog ticks_{timer_};
+};
+
+TEST_F(CocoaDisplay, FileDialogsIgnoreTheCurrentFolderAndThoseOfOtherDialogs) {
+  const std::filesystem::path start = std::filesystem::current_path();
+  std::filesystem::current_path("/");
+  const DialogConfirmer confirmer;
+  const TBridgeText name = StringToCFString(u"new.state"), otherFolder = StringToCFString(u"/tmp");
+  BridgePanel panel;
+  panel.FileName = name.get();
+  panel.Folder = otherFolder.get();  // as for presets
+  EXPECT_NE(Cocoa.QNRunSavePanel(&panel), 0);
+  const TBridgeList otherResult(panel.Result);
+  panel.Folder = nullptr;
+  EXPECT_NE(Cocoa.QNRunSavePanel(&panel), 0);
+  const TBridgeList result(panel.Result);
+  ASSERT_TRUE(result);
+  EXPECT_EQ(ToUtf8(CFStringToString(result->StringAt(0))), start / "new.state");
+}
+
+TEST_F(CocoaDisplay, FileDialogsFindFilesByTheirTypedPath) {
+  const HomeFolder home;
+  const std::filesystem::path file = home.Path() / "Music/Cafe\u0301/Song.state";
+  std::filesystem::create_directories(file.parent_path());
+  std::ofstream(file) << "song";
+  const DialogConfirmer confirmer;
+  for (const StringView name : {u"caf\u00E9/song.state", u"~/music/CAFE\u0301/Song.state"}) {
+    const TBridgeText start = StringToCFString(home.File(u"Music")), typed = StringToCFString(String(name));
+    BridgePanel panel;
+    panel.Folder = start.get();
+    panel.FileName = typed.get();
+    ASSERT_NE(Cocoa.QNRunOpenPanel(&panel), 0);
+    const TBridgeList result(panel.Result);
+    EXPECT_EQ(ToUtf8(CFStringToString(result->StringAt(0))), file);
+  }
+}
+
+/// Shows the dialog for a new project, and returns the path that the user has chosen.
+static String AskForNewProject(const String& folder, StringView proposed) {
+  const TBridgeText start = StringToCFString(folder), name = StringToCFString(String(proposed));
+  const TBridgeList types(NewBridgeArray(1, true));
+  types->Items()[0] = NewBridgeString(u"state");
+  BridgePanel panel;
+  panel.FileTypes = types.get();
+  panel.Folder = start.get();
+  panel.FileName = name.get();
+  Cocoa.QNRunSavePanel(&panel);
+  const TBridgeList result(panel.Result);
+  return result ? CFStringToString(result->StringAt(0)) : String();
+}
+
+TEST_F(CocoaDisplay, FileDialogsCorrectTheTypedNameOfANewFile) {
+  const HomeFolder home;
+  std::filesystem::create_directory(home.Path() / "Songs");
+  const DialogConfirmer confirmer;
+  for (const auto& [typed, saved] :
+       {std::pair<StringView, StringView>(u"../song", u"song.state"), {u"\"Mix\" 7\"", u"Songs/Mix 7.state"}}) {
+    EXPECT_EQ(AskForNewProject(home.File(u"Songs"), typed), home.File(saved));
+  }
+}
+
+TEST_F(CocoaDisplay, FileDialogsKeepTheTypedNameWhileTheUserOpensAFolder) {
+  constexpr int Escape = 1, Tab = 15, O = 24, Return = 28, S = 31, Shift = 42, Alt = 56, Space = 57, Left = 105,
+                Down = 108;
+  const auto type = [](int key, int modifier) {
+    HoldKey(modifier, true);
+    TypeKey(key);
+    HoldKey(modifier, false);
+  };
+  const HomeFolder home;
+  for (const char* name : {"Loops", "Songs/Demos"}) std::filesystem::create_directories(home.Path() / name);
+  const String expected = home.File(u"Songs/Demos/ssong.state");
+  const BridgeHandle timer = Cocoa.QNTimerCreate(50);
+  String saved;
+  // Qt lists the folders in the background. If they appear too late, try again and wait longer.
+  for (std::size_t wait = 5; wait < 200 && saved != expected; wait *= 4) {
+    EventLog ticks(timer);
+    ticks.Then = [&](TEventData&) {
+      if (ticks.Kinds.size() % wait != 0) return;
+      FocusWindowAt(640, 480);
+      switch (ticks.Kinds.size() / wait) {
+        case 1:
+          type(Tab, Shift);  // to the list of folders
+          TypeKey(Down);
+          return type(O, Alt);  // "Open"
+        case 2:
+          for (const int key : {Down, Tab, Tab, Tab, Space}) TypeKey(key);  // presses the button itself
+          return;
+        case 3:
+          // Left moves to the start only if the name is selected.
+          for (const int key : {Left, S, Return}) TypeKey(key);
+          return;
+        default:
+          TypeKey(Escape);
+      }
+    };
+    saved = AskForNewProject(home.File(u""), u"song");
+  }
+  EXPECT_EQ(saved, expected);
+  Cocoa.QNObjectDispose(timer);
 }

@@ -8,6 +8,7 @@
 
 #include "bindings/BridgeObjects.h"
 #include "bindings/abi/PaintContext.h"
+#include "support/DisplayFixture.h"
 
 namespace meshlo::testing {
 
@@ -35,6 +36,9 @@ class CocoaTest : public ::testing::Test {
 
   BridgeHandle app_ = nullptr;
 };
+
+/// Tests with real windows, dialogs and keys.
+using CocoaDisplay = Displayed<CocoaTest>;
 
 /// Records the events of a bridge object and calls `Then` for each of them.
 class EventLog {
