@@ -1,8 +1,8 @@
 # Each layer is a static library with the name of its folder. The list begins with the lowest layer. Every layer links
 # the one before it, so it can use all lower layers, but no higher ones. tests/system/LayerTest.cpp checks the includes.
 set(MESHLO_LAYERS
-  runtime platform bindings dsp graph settings audio raster window toolkit controls
-  vantic hosting vst plugindb modules editor plugin)
+  runtime platform bindings dsp graph settings audio vantic raster window
+  hosting vst plugindb toolkit controls native modules editor plugin)
 
 set(below "")
 foreach(layer IN LISTS MESHLO_LAYERS)

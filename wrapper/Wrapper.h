@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "hosting/BaseAudioPlugin.h"
+#include "native/NativePlug.h"
 #include "platform/GuardedCall.h"
-#include "vantic/NativePlug.h"
 #include "wrapper/WrapperHost.h"
 
 namespace meshlo {

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "dsp/Kernels.h"
+#include "native/NativePlug.h"
 #include "plugin/SavedState.h"
 #include "settings/Translation.h"
-#include "vantic/NativePlug.h"
 
 namespace meshlo {
 namespace {

@@ -11,6 +11,7 @@
 #include "graph/ModularMap.h"
 #include "hosting/PluginKinds.h"
 #include "modules/ModularPlugin.h"
+#include "native/NativePlug.h"
 #include "platform/AudioMutex.h"
 #include "plugin/FileCollector.h"
 #include "plugin/HostOutputVoice.h"
@@ -19,7 +20,6 @@
 #include "plugin/ParamNotifications.h"
 #include "plugin/PlugMapListener.h"
 #include "plugin/PluginCallback.h"
-#include "vantic/NativePlug.h"
 
 namespace meshlo {
 

@@ -1,14 +1,14 @@
-#include "vantic/PlugHelper.h"
+#include "native/PlugHelper.h"
 
 #include <gmock/gmock.h>
 
 #include <stdexcept>
 #include <thread>
 
+#include "native/NativePlug.h"
 #include "support/RecordingHost.h"
 #include "support/WindowFixture.h"
 #include "toolkit/buttons/CellSelector.h"
-#include "vantic/NativePlug.h"
 
 using namespace meshlo;
 using ::testing::AllOf;

@@ -1,8 +1,8 @@
-#include "vantic/RegisteredSideIO.h"
+#include "native/RegisteredSideIO.h"
 
 #include <algorithm>
 
-#include "vantic/NativePlug.h"
+#include "native/NativePlug.h"
 
 namespace meshlo {
 namespace {

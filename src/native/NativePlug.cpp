@@ -1,11 +1,11 @@
-#include "vantic/NativePlug.h"
+#include "native/NativePlug.h"
 
 #include <algorithm>
 
+#include "native/EditorSnapshot.h"
+#include "native/PlugHelper.h"
 #include "runtime/Scope.h"
 #include "toolkit/menus/QuickPopupMenu.h"
-#include "vantic/EditorSnapshot.h"
-#include "vantic/PlugHelper.h"
 #include "window/WinControl.h"
 #include "window/WindowApi.h"
 

@@ -1,4 +1,4 @@
-#include "vantic/EditorSnapshot.h"
+#include "native/EditorSnapshot.h"
 
 #include <algorithm>
 

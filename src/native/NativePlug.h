@@ -1,11 +1,11 @@
 #pragma once
 
 #include "dsp/RenderRate.h"
+#include "native/RegisteredSideIO.h"
 #include "platform/LockFreeQueue.h"
 #include "platform/Progress.h"
 #include "vantic/HostText.h"
 #include "vantic/PathManagerWrapper.h"
-#include "vantic/RegisteredSideIO.h"
 #include "vantic/VanticPlug.h"
 
 namespace meshlo {

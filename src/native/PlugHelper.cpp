@@ -1,12 +1,12 @@
-#include "vantic/PlugHelper.h"
+#include "native/PlugHelper.h"
 
 #include <algorithm>
 
+#include "native/NativePlug.h"
 #include "platform/ExceptionReport.h"
 #include "runtime/Scope.h"
 #include "toolkit/buttons/CustomSelector.h"
 #include "toolkit/look/AnimationTimer.h"
-#include "vantic/NativePlug.h"
 #include "window/Application.h"
 #include "window/WinControl.h"
 #include "window/WindowApi.h"
