@@ -265,6 +265,7 @@ void TVanticPlugin::SetSampleRate(std::int32_t rate) {
   const std::scoped_lock lock(processLock_);
   Dispatch(PlugMessage::SampleRate, 0, rate);
   RestoreMidiPitch();
+  resumed_ = false;  // the next block starts without a fade
 }
 
 void TVanticPlugin::SetBlockSize(std::int32_t frames) {

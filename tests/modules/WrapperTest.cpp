@@ -71,7 +71,7 @@ TEST_F(Wrapper, ReportsTheSongPosition) {
   EXPECT_NEAR(ask(), day, 1e-6);
   EXPECT_EQ(time.samplePos, day * 44100);
   plugin->SetSampleRate(88200);
-  plugin->Process(inputs, outputs, 441);
+  EXPECT_FALSE(plugin->Process(inputs, outputs, 441)) << "the first block does not fade in";
   ask();
   EXPECT_EQ(time.samplePos, day * 88200) << "the position in the song is the same";
 }
