@@ -46,6 +46,7 @@ void TModularMap::SetBlockSize(std::uint32_t frames) {
 void TModularMap::SetSampleRate(std::int32_t rate) {
   if (rate < 2) return;
   const std::scoped_lock hold(lock_);
+  if (rate != sampleRate_) Reset();  // the delay lines contain audio at the old rate
   sampleRate_ = rate;
   meterDecay_ = 1 / (static_cast<float>(rate) * 0.25f);
   monitor_.SetRate(rate / 2);

@@ -76,7 +76,7 @@ class TModularMap {
   void SetBlockSize(std::uint32_t frames);
   std::uint32_t BlockSize() const { return blockSize_; }
   std::uint32_t LongestBlock() const { return longestBlock_; }
-  /// Rates below 2 are ignored.
+  /// A new rate also resets the graph. Rates below 2 are ignored.
   void SetSampleRate(std::int32_t rate);
   std::int32_t SampleRate() const { return sampleRate_; }
   /// The amount by which a meter falls per frame.

@@ -452,6 +452,11 @@ TEST(ModularMap, StartsADelayedConnectionSilent) {
   delayBy(7);
   graph.Map.Reset();
   EXPECT_THAT(graph.Process(Ramp(31, 10)), ElementsAre(0, 0, 0, 0, 0, 0, 0, 31, 32, 33));
+  graph.Map.SetSampleRate(48000);
+  delayBy(3);
+  EXPECT_THAT(graph.Process(Ramp(1, 5)), ElementsAre(0, 0, 0, 1, 2)) << "as after a reset";
+  graph.Map.SetSampleRate(48000);
+  EXPECT_THAT(graph.Process(Ramp(6, 5)), ElementsAre(3, 4, 5, 6, 7)) << "the rate is the same";
 }
 
 TEST(ModularMap, DelaysEachConnectionOfAnOutputSeparately) {
