@@ -144,9 +144,10 @@ bool TModularPlugin::SetCurrentPreset(int index) {
   if (index < 0) return false;
   if (const PresetFile* file = FindPresetFile(index)) return LoadPreset(PathOf(*file));
   if (index < ProgramCount()) {
-    plugin_->SuspendProcessing();
+    // Native plug-ins change their programs without a gap in the sound.
+    if (plugin_->IsWrapper()) plugin_->SuspendProcessing();
     plugin_->SetCurrentProgram(index);
-    EndNotesAndResume();
+    plugin_->IsWrapper() ? EndNotesAndResume() : EndSentNotes();
   }
   if (plugin_ && !plugin_->HasFailed()) ChoosePreset(index);
   return true;  // also after a crash, so that StepPreset stops

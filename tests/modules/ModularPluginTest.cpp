@@ -101,6 +101,12 @@ TEST_F(ModularPluginTest, IsSilentWhileThePluginIsSuspended) {
   gain.Plugin()->SetActive(false);
   EXPECT_THAT(block(), ElementsAre(0, 4, 8, 12));
   EXPECT_THAT(block(), Each(16)) << "a plug-in that is switched off passes its input on";
+  gain.Plugin()->SetActive(true);
+  block();
+  gain.Plugin()->HostObject().HandleMessage(0, HostRequest::ProgramCount, 0, 1);
+  gain.SetParamValue(0, 0, 0.5f);
+  gain.SetCurrentPreset(0);
+  EXPECT_THAT(block(), Each(16)) << "a native plug-in changes its program without a gap";
 }
 
 TEST_F(ModularPluginTest, ReplacesNonFiniteSamplesWithSilence) {
@@ -808,19 +814,26 @@ TEST_F(ModularPluginTest, DropsNotesWhileTheirOutputIsDisabled) {
   }
 }
 
-TEST_F(ModularPluginTest, EndsNotesSentByACrashedModule) {
+TEST_F(ModularPluginTest, EndsSentNotesAfterAProgramChangeOrACrash) {
   TModularPlugin& player = Add("Tone", PluginKind::NativeGenerator);
   TModularPlugin& tone = Add("Tone", PluginKind::NativeGenerator);
   player.SetParamValue(2, 0, 1);  // repeats its notes at its output
   player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
-  player.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
-  Peak();
-  EXPECT_GT(Peak(), 0.1f);
-  player.Plugin()->Host().PluginFailed(u"a crash");
-  for (int block = 0; block < 20; ++block) {
-    MainQueue::RunQueued();
+  player.Plugin()->HostObject().HandleMessage(0, HostRequest::ProgramCount, 0, 1);
+  for (const bool crashes : {false, true}) {
+    player.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
     Peak();
+    EXPECT_GT(Peak(), 0.1f);
+    if (crashes) {
+      player.Plugin()->Host().PluginFailed(u"a crash");
+    } else {
+      player.SetCurrentPreset(0);
+    }
+    for (int block = 0; block < 20; ++block) {
+      MainQueue::RunQueued();
+      Peak();
+    }
+    EXPECT_EQ(Peak(), 0) << crashes;
   }
-  EXPECT_EQ(Peak(), 0);
 }
