@@ -60,6 +60,7 @@ void TMeshloPlug::ParamChangedInModule(TModularPlugin& module, int param, float 
   const std::int32_t index = FindParamLink(module, param);
   if (index < 0) return;
   if (std::this_thread::get_id() == mainThread_) {
+    notifications_.Discard(index);  // an older change
     ReportParam(index, value);
   } else {
     notifications_.Post(index, value);

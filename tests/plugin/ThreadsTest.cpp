@@ -39,6 +39,14 @@ TEST_F(ModulesTest, ReportsChangesFromOtherThreadsWhenIdle) {
   Plug.IdleTick();
   EXPECT_THAT(Host.Calls("NotifyParamChanged"), ElementsAre("NotifyParamChanged 7 1 " + half))
       << "the host has set the other one since";
+
+  Host.Forget();
+  std::async(std::launch::async, [&] { change(0.5f); }).wait();
+  module->Callback.ParamValueChanged(*module, 1, 0);
+  Plug.IdleTick();
+  EXPECT_THAT(Host.Calls("NotifyParamChanged"),
+              ElementsAre("NotifyParamChanged 7 0 0", "NotifyParamChanged 7 1 " + half))
+      << "the main thread has reported a newer value of the first one";
 }
 
 TEST_F(ModulesTest, ReportsChangesInTheLatestRange) {
