@@ -251,7 +251,6 @@ void TVSTPlugin::UpdatePluginInfo() {
   }
   replaces_ = HasFlag(effFlagsCanReplacing);
   IsGenerator = HasFlag(effFlagsIsSynth);
-  Latency = std::max(0, effect_->initialDelay);
   ProgramCount = CountPrograms();
   TakesNotes = CanDo("receiveVstMidiEvent") >= 0 || wantsMidi_;
   SendsNotes = CanDo("sendVstMidiEvent") > 0;

@@ -635,6 +635,14 @@ TEST_F(Vst2, UpdatesTheLatency) {
   probe_->Effect->initialDelay = 512;
   plugin->SetBlockSize(512);
   EXPECT_EQ(plugin->Latency, 512);
+
+  probe_->Host(probe_->Effect, audioMasterIOChanged, 0, 0, nullptr, 0);
+  probe_->Effect->initialDelay = 64;
+  host_.Latencies = 0;
+  plugin->Idle();
+  plugin->UpdateLatency(true);
+  EXPECT_EQ(plugin->Latency, 64);
+  EXPECT_EQ(host_.Latencies, 1) << "the change after the notification is also reported";
 }
 
 TEST_F(Vst2, AppliesNewPinsWithTheNextIdle) {
