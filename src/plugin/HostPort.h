@@ -14,6 +14,7 @@ class THostPort {
  public:
   const std::int32_t HostPortIndex;  // number of the host's input, output or MIDI port; 0 is the main one
   Relaxed<bool> HostValid = true;    // the host has this input or output
+  bool WasValid = true;              // the host has or had this input or output
 
  protected:
   explicit THostPort(std::int32_t index) : HostPortIndex(index) {}

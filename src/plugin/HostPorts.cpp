@@ -77,7 +77,8 @@ void THostPorts::Restore(const TSavedHostPort& saved) {
                       : MakeHostEventPort(node, saved.IsInput, saved.Name, saved.HostIndex, saved.ID);
   port->SetEnabled(saved.Enabled);
   if (isAudio) {
-    dynamic_cast<THostPort&>(*port).HostValid = saved.HostIndex == 0;  // Register updates this
+    auto& host = dynamic_cast<THostPort&>(*port);
+    host.HostValid = host.WasValid = saved.HostIndex == 0;  // Register updates both
     AddAudioPort(std::move(port), false);
   } else {
     map_.AddHostPort(std::move(port));
@@ -89,18 +90,19 @@ void THostPorts::Register() {
   SyncRegistrations();
 }
 
-void THostPorts::Update(bool deleteInvalid) {
+void THostPorts::Update(bool deleteLost) {
   MarkValid();
   std::vector<AudioPort> renamed;
   std::vector<TModularIO*> deleted;
+  const auto isLost = [](const AudioPort& port) { return port.Host->WasValid && !port.Host->HostValid; };
   {
     const std::scoped_lock lock(lock_);
     for (auto& ports : audioPorts_) {
       for (const AudioPort& port : ports) {
         if (port.Host->HostValid && port.Host->HostPortIndex != 0) renamed.push_back(port);
-        if (!port.Host->HostValid && deleteInvalid) deleted.push_back(port.IO);
+        if (isLost(port) && deleteLost) deleted.push_back(port.IO);
       }
-      if (deleteInvalid) std::erase_if(ports, [](const AudioPort& port) { return !port.Host->HostValid; });
+      if (deleteLost) std::erase_if(ports, isLost);
     }
   }
   SyncRegistrations();
@@ -118,6 +120,7 @@ void THostPorts::MarkValid() {
       const std::int32_t index = port.Host->HostPortIndex;
       // The main input and output are always valid, because the render call provides their buffers.
       port.Host->HostValid = index == 0 || (-count < index && index < count);
+      if (port.Host->HostValid) port.Host->WasValid = true;
     }
   }
 }

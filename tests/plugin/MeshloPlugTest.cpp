@@ -69,7 +69,7 @@ TEST_F(MeshloPlugTest, ReadsAndFillsTheBuffersOfSideBuses) {
   plug->DestroySelf();
 }
 
-TEST_F(MeshloPlugTest, KeepsBusesThatTheHostLacksSilentAfterLoading) {
+TEST_F(MeshloPlugTest, KeepsBusesSilentUntilTheHostHasThem) {
   struct RenderingHost final : RecordingHost {
     TMeshloPlug* Plug = nullptr;
     std::vector<float> Buffer;
@@ -91,6 +91,18 @@ TEST_F(MeshloPlugTest, KeepsBusesThatTheHostLacksSilentAfterLoading) {
   host.Plug = nullptr;
   ASSERT_FALSE(host.Buffer.empty());
   EXPECT_THAT(host.Buffer, Each(0));
+
+  const auto setOutputs = [&](int count) {
+    host.Outputs = count;
+    plug->HandleMessage(PlugMessage::IOChanged, 0, IOChange::Layout | IOChange::Reregister);
+  };
+  setOutputs(2);
+  setOutputs(3);
+  host.Buffer.assign(2 * 64, 5);
+  plug->RenderEffect(host.Buffer.data(), host.Buffer.data(), 64);
+  EXPECT_THAT(host.Buffer, Each(5)) << "the user has added the buses one by one";
+  setOutputs(2);
+  EXPECT_EQ(plug->Map->ToNode->AllInputs.size(), 1u);
   plug->DestroySelf();
 }
 
