@@ -258,8 +258,9 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   Relaxed<float> samplesPerTick_ = 1;
   Relaxed<std::int64_t> hostTime_ = 0;  // the bits of THostTime::Time
   Relaxed<bool> fetchHostTime_ = false;
-  std::int64_t hostOffset_ = 0;  // samples
+  Relaxed<std::int64_t> hostOffset_ = 0;  // samples
 
+  std::atomic<int> fadeOutFrames_ = 0;        // rest of a fade-out after the host has switched this instance off
   std::atomic<bool> loading_ = false;         // a state is being loaded, and no blocks are processed
   std::shared_ptr<LoadedState> newestState_;  // the host's newest state until it is loaded; otherwise nullptr
   bool delaysLoading_ = false;

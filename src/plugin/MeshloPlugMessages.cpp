@@ -60,6 +60,7 @@ std::int64_t TMeshloPlug::HandleMessage(std::int64_t id, std::int64_t index, std
       break;
     case PlugMessage::Active:
       active_ = value != 0;
+      if (!active_) fadeOutFrames_ = RenderRate.SampleRate / 10;
       Editor->UpdateActivity();
       break;
     case PlugMessage::Playing:

@@ -12,6 +12,15 @@ constexpr std::int64_t LinkVelocityEvent = 6;
 }  // namespace
 
 void TMeshloPlug::RenderEffect(const float* source, float* destination, std::int32_t frames) {
+  // If the host has processed no blocks while this instance was off, except for a short fade-out, the song has
+  // continued without the modules.
+  if (const int left = loading_ ? 0 : fadeOutFrames_.exchange(0); left > 0) {
+    if (active_) {
+      ForEachPlugin([](TModularPlugin& module) { module.SongPositionChanged(); });
+    } else {
+      fadeOutFrames_ = left - frames;
+    }
+  }
   // The host may request more frames than the block size that it has set.
   for (std::int32_t start = 0; start < frames && !loading_;) {
     FetchHostTime();

@@ -496,7 +496,7 @@ TEST_F(ModulesTest, PassesTempoChangesToPlugins) {
 }
 
 /// The host may wait for its audio thread, which may wait for a worker. A request from a worker would then deadlock.
-TEST_F(ModulesTest, RequestsTheSongPositionForNewPluginsBeforeWorkersStart) {
+TEST_F(ModulesTest, RequestsTheSongPositionBeforeWorkersStart) {
   UseBuiltWrapper();
   const std::string path = TestPluginsDir() + "/Vst2Probe.so";
   Vst2Probe& probe = *Entry<GetVst2Probe>(LoadLibrary(ToUtf16(path)), "GetProbe")();
@@ -509,11 +509,24 @@ TEST_F(ModulesTest, RequestsTheSongPositionForNewPluginsBeforeWorkersStart) {
     }
     return {};
   };
-  Host.Position = 44100;
-  Render(64);
-  vst2::VstTimeInfo time{};
-  probe.Host(probe.Effect, vst2::audioMasterGetTime, 0, 0, &time, 0);
-  EXPECT_EQ(time.samplePos, 44100);
+  const auto positionAfter = [&](int songPosition) {
+    Host.Position = songPosition;
+    probe.LongestBlock = 0;
+    Render(64);
+    vst2::VstTimeInfo time{};
+    probe.Host(probe.Effect, vst2::audioMasterGetTime, 0, 0, &time, 0);
+    return time.samplePos;
+  };
+  EXPECT_EQ(positionAfter(44100), 44100) << "the plug-in is new";
+  const auto switchOffAndOn = [this](int frames) {
+    Plug.HandleMessage(PlugMessage::Active, 0, 0);
+    Render(frames);
+    Plug.HandleMessage(PlugMessage::Active, 0, 1);
+  };
+  switchOffAndOn(64);
+  EXPECT_EQ(positionAfter(88200), 88200) << "the song has continued after the host had faded Meshlo out";
+  switchOffAndOn(44100);
+  EXPECT_EQ(positionAfter(0), 88200 + 64 + 44100) << "the host also renders while Meshlo is off";
 }
 
 TEST_F(ModulesTest, PassesThePitchOfTheChannelToNewPlugins) {
