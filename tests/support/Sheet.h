@@ -15,6 +15,16 @@ namespace meshlo::testing {
 
 constexpr TPixel Paper = 0xFF2B3036;
 
+/// Returns whether a part of the image contains a pixel of another color.
+inline bool ShowsAnything(const TDIB& image, const TRect& area, TPixel background) {
+  for (int y = area.Top; y < area.Bottom; ++y) {
+    for (int x = area.Left; x < area.Right; ++x) {
+      if (image.GetPixel(x, y) != background) return true;
+    }
+  }
+  return false;
+}
+
 /// A picture for visual inspection. It consists of cells with captions, filled from left to right. A check fails if a
 /// cell stays empty.
 class Sheet {
@@ -48,11 +58,7 @@ class Sheet {
                          0xFF8A949E);
     area = Grown(area, -S(6));
     draw(*image_, area);
-    bool shows = false;
-    for (int y = area.Top; y < area.Bottom && !shows; ++y) {
-      for (int x = area.Left; x < area.Right && !shows; ++x) shows = image_->GetPixel(x, y) != Paper;
-    }
-    EXPECT_TRUE(shows) << ToUtf8(caption);
+    EXPECT_TRUE(ShowsAnything(*image_, area, Paper)) << ToUtf8(caption);
   }
 
  private:
