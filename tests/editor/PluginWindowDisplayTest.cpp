@@ -182,7 +182,7 @@ TEST_F(InstalledPluginWindow, CallsItsEditorBeforeItCanBeClosed) {
   module.ShowEditor(EditorMode::Show);
   ASSERT_EQ(Windows().size(), 1u);
   Windows().front()->Close();
-  const auto calls = [&](int opcode) { return std::ranges::count(probe.Calls, std::to_string(opcode) + " 0 0"); };
+  const auto calls = [&](int opcode) { return std::ranges::count(probe.Calls, Vst2Call(opcode, 0, 0)); };
   EXPECT_GT(calls(vst2::effEditIdle), 0) << "some editors crash if they are closed without it";
   EXPECT_EQ(calls(vst2::effEditClose), 1);
 

@@ -19,6 +19,7 @@
 #include "support/GraphModules.h"
 #include "support/HomeFolder.h"
 #include "support/ModuleOwner.h"
+#include "vst/FourCC.h"
 #include "vst/Vst3Objects.h"
 #include "window/WindowApi.h"
 
@@ -358,8 +359,11 @@ TEST_F(EditorTest, ReceivesKeysAndWheelFromItsModule) {
     EXPECT_TRUE(module->ForwardKeyEvent(true, VK_NUMPAD0 + 1, 0));
     GlobalState().KeyChar = 0;
     module->ForwardMouseWheel(0, 0, 120, 0);
-    std::erase_if(probe.Calls, [](const std::string& call) { return call.starts_with("53"); });  // idle
-    EXPECT_THAT(probe.Calls, ::testing::ElementsAre("59 97 0", "60 116 44", "59 49 25", "50 1936999233 1466459493"));
+    std::erase(probe.Calls, Vst2Call(vst2::effIdle, 0, 0));
+    EXPECT_THAT(probe.Calls,
+                ::testing::ElementsAre(Vst2Call(vst2::effEditKeyDown, 'a', 0), Vst2Call(vst2::effEditKeyUp, 116, 44),
+                                       Vst2Call(vst2::effEditKeyDown, '1', 25),
+                                       Vst2Call(vst2::effVendorSpecific, FourCCToInt("stCA"), FourCCToInt("Whee"))));
 
     // The plug-in claims to use every key, and yet the host receives the shortcut for saving.
     bool saved = false;
@@ -370,8 +374,8 @@ TEST_F(EditorTest, ReceivesKeysAndWheelFromItsModule) {
     probe.Calls.clear();
     for (const int key : {'C', 'S'}) EXPECT_TRUE(module->FormCallback().OfferKey(true, key, ssCtrl, 0));
     EXPECT_TRUE(saved);
-    std::erase_if(probe.Calls, [](const std::string& call) { return call.starts_with("53"); });
-    EXPECT_THAT(probe.Calls, ::testing::ElementsAre("59 99 0"));
+    std::erase(probe.Calls, Vst2Call(vst2::effIdle, 0, 0));
+    EXPECT_THAT(probe.Calls, ::testing::ElementsAre(Vst2Call(vst2::effEditKeyDown, 'c', 0)));
   }
   FreeLibrary(library);
 }

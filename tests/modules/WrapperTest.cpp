@@ -88,7 +88,7 @@ TEST_F(Wrapper, SplitsLongBlocks) {
     float* inputs[] = {source.data()};
     float* outputs[] = {rendered.data(), nullptr, nullptr, nullptr, nullptr};
     plugin->Process(inputs, outputs, block);
-    EXPECT_THAT(probe_->Calls, testing::Contains("11 0 " + std::to_string(piece)));
+    EXPECT_THAT(probe_->Calls, testing::Contains(Vst2Call(vst2::effSetBlockSize, 0, piece)));
     EXPECT_EQ(probe_->LongestBlock, piece);
     EXPECT_EQ(rendered, source);
   }

@@ -410,7 +410,8 @@ TEST_F(ModulesTest, RemovesAllLinksToADeletedModule) {
   Expose(*module, 0);
   std::string saved = Save();
   const std::uint64_t port = module->FindParamPort(true, 0)->ID;
-  saved.insert(saved.size() - state::End().size(), state::Chunk(1100, state::Numbers(port, 5) + state::Zeros(20)));
+  saved.insert(saved.size() - state::End().size(),
+               state::Chunk(StateChunk::ParamLink, state::Numbers(port, 5) + state::Zeros(20)));
   Load(saved);
   EXPECT_EQ(ItemName(0, 0), "Gain - 1. Gain");
   EXPECT_EQ(ItemName(0, 5), "Gain - 1. Gain");

@@ -15,8 +15,15 @@
 #include "support/Wrapper.h"
 
 using namespace meshlo;
+using namespace meshlo::StateChunk;
 using testing::ElementsAre;
 using testing::IsEmpty;
+
+// Saved projects contain these numbers.
+static_assert(SampleFile == 1010 && ParamLink == 1100 && Controller == 1150 && ControllerEnd == 1151 &&
+              ControllerName == 1152 && ControllerSlot == 1153 && Position == 1600 && Module == 5000 &&
+              ModuleEnd == 5001 && PluginName == 5004 && PluginState == 5005 && PresetName == 5006 &&
+              ModuleName == 5008 && ModulePort == 5009 && ModuleCaption == 5010 && PluginFile == 5011);
 
 TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
   TModularPlugin* const module = Add("Gain");
@@ -49,7 +56,8 @@ TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
 /// Converts a state to the layout of an old version, with 8-bit strings. Without `blocks`, modules and connections are
 /// not enclosed in blocks.
 std::string InOldLayout(std::string_view saved, std::int32_t version, bool blocks) {
-  constexpr std::uint32_t texts[] = {1010, 1402, 5004, 5006, 5008, 5010, 5011};
+  constexpr std::uint32_t texts[] = {SampleFile, HostPortName,  PluginName, PresetName,
+                                     ModuleName, ModuleCaption, PluginFile};
   std::vector<state::ChunkTree> old;
   for (state::ChunkTree& chunk : state::ReadChunks(std::as_bytes(std::span(saved)).subspan(4))) {
     for (state::ChunkTree& part : chunk.Parts) {
@@ -253,7 +261,7 @@ TEST_F(ModulesTest, KeepsPortsInTheOrderOfActivation) {
 TEST_F(ModulesTest, PlacesModulesWithoutSavedPositionsSeparately) {
   for (int i = 0; i < 3; ++i) ASSERT_TRUE(Add("Gain"));
   const std::string saved = Save();
-  const std::size_t places = saved.find(state::Number(std::uint32_t{1600}) + state::Number(std::int64_t{24}));
+  const std::size_t places = saved.find(state::Number(Position) + state::Number(std::int64_t{24}));
   ASSERT_NE(places, std::string::npos);
   Load(saved.substr(0, places));
   ASSERT_EQ(Plug.Map->Modules().size(), 3u);
@@ -271,7 +279,7 @@ TEST_F(ModulesTest, ReportsDamagedPortsOfAModule) {
   std::string saved = Save();
   Load(saved);
   EXPECT_THAT(Messages, IsEmpty());
-  const std::size_t pluginState = saved.find(state::Number(std::uint32_t{5005}));
+  const std::size_t pluginState = saved.find(state::Number(PluginState));
   ASSERT_NE(pluginState, std::string::npos);
   ++saved[pluginState + sizeof(std::uint32_t)];  // a wrong size, so that the ports after it are misread
   Load(saved);
@@ -282,7 +290,7 @@ TEST_F(ModulesTest, KeepsWindowPositionsWithoutADisplay) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
   const auto header = [&](std::uint32_t flags, std::int32_t x, std::int32_t y, std::uint8_t page) {
-    return state::Chunk(5000, state::Numbers(2, module->ID, flags, 1u, 5u, x, y, page) + state::Zeros(7));
+    return state::Chunk(Module, state::Numbers(2, module->ID, flags, 1u, 5u, x, y, page) + state::Zeros(7));
   };
   std::string saved = Save();
   const std::size_t place = saved.find(header(0, 0, 0, 0));
@@ -304,15 +312,16 @@ TEST_F(ModulesTest, RestoresAPluginDespiteAnInstalledOneOfTheSameName) {
 TEST_F(ModulesTest, PassesSettingsOfAnOldPluginToItsSuccessor) {
   const TInstalledGain successor(Plug, TestPluginFile("Gain"));
   MakerPlugins().Legacy = {{0, u"Old Gain", 2, u"Gain", TLegacyPlugin::Rule::FormerVst}};
-  const std::string wrapped = state::Number(8) + state::Chunk(50, state::Number(0) + state::Zeros(12)) +
-                              state::Chunk(54, "Old Gain") + state::Chunk(53, state::Numbers(1, 0.25f));
+  constexpr std::uint32_t kind = 50, data = 53, name = 54;  // chunks of the wrapper's state
+  const std::string wrapped = state::Number(8) + state::Chunk(kind, state::Number(0) + state::Zeros(12)) +
+                              state::Chunk(name, "Old Gain") + state::Chunk(data, state::Numbers(1, 0.25f));
   const auto port = [](std::uint64_t id, std::uint32_t flags) {
-    return state::Chunk(5009, state::Numbers(0u, 0u, id, flags) + state::Zeros(8));
+    return state::Chunk(ModulePort, state::Numbers(0u, 0u, id, flags) + state::Zeros(8));
   };
   Load(state::Version() + state::Global() +
-       state::Block({state::Chunk(5000, state::Numbers(2, std::uint64_t(2000), 0u, 1u, 1u) + state::Zeros(16)),
-                     state::Chunk(5004, state::Utf16(u"Vantic Wrapper")), state::Chunk(5005, wrapped), port(780, 3),
-                     port(781, 2), state::Chunk(5001)}) +
+       state::Block({state::Chunk(Module, state::Numbers(2, std::uint64_t(2000), 0u, 1u, 1u) + state::Zeros(16)),
+                     state::Chunk(PluginName, state::Utf16(u"Vantic Wrapper")), state::Chunk(PluginState, wrapped),
+                     port(780, 3), port(781, 2), state::Chunk(ModuleEnd)}) +
        state::MainPorts() + state::Connection(780, 1000, 1) + state::Connection(1001, 781, 1) + state::End());
   MakerPlugins().Legacy.clear();
   EXPECT_THAT(Messages, IsEmpty());
@@ -396,20 +405,20 @@ TEST_F(ModulesTest, PassesControlsOfOldStatesToTheController) {
   // module.
   constexpr std::uint64_t x = 777, y = 778, gain = 779;
   const auto slot = [](std::uint64_t port) {
-    return state::Chunk(1153, state::Numbers(port, 0, 0, 1) + state::Zeros(16));
+    return state::Chunk(ControllerSlot, state::Numbers(port, 0, 0, 1) + state::Zeros(16));
   };
   const auto link = [](std::uint64_t port, std::int32_t index) {
-    return state::Chunk(1100, state::Numbers(port, index) + state::Zeros(20));
+    return state::Chunk(ParamLink, state::Numbers(port, index) + state::Zeros(20));
   };
   Load(state::Version(2) + state::Global() +
-       state::Block({state::Chunk(5000, state::Numbers(2, std::uint64_t(2000), 0u, 2u, 1u) + state::Zeros(16)),
-                     state::Chunk(5011, TestPluginFile("Gain")),
-                     state::Chunk(5009, state::Numbers(0u, 0u, std::uint64_t(780), 3u) + state::Zeros(8)),
-                     state::Chunk(5009, state::Numbers(2u, 0u, gain, 3u) + state::Zeros(8)),
-                     state::Chunk(5009, state::Numbers(0u, 0u, std::uint64_t(781), 2u) + state::Zeros(8)),
-                     state::Chunk(5001)}) +
-       state::Block({state::Chunk(1150, state::Numbers(1, std::uint64_t(5)) + state::Zeros(12)),
-                     state::Chunk(1152, "Cutoff"), slot(x), slot(y), state::Chunk(1151)}) +
+       state::Block({state::Chunk(Module, state::Numbers(2, std::uint64_t(2000), 0u, 2u, 1u) + state::Zeros(16)),
+                     state::Chunk(PluginFile, TestPluginFile("Gain")),
+                     state::Chunk(ModulePort, state::Numbers(0u, 0u, std::uint64_t(780), 3u) + state::Zeros(8)),
+                     state::Chunk(ModulePort, state::Numbers(2u, 0u, gain, 3u) + state::Zeros(8)),
+                     state::Chunk(ModulePort, state::Numbers(0u, 0u, std::uint64_t(781), 2u) + state::Zeros(8)),
+                     state::Chunk(ModuleEnd)}) +
+       state::Block({state::Chunk(Controller, state::Numbers(1, std::uint64_t(5)) + state::Zeros(12)),
+                     state::Chunk(ControllerName, "Cutoff"), slot(x), slot(y), state::Chunk(ControllerEnd)}) +
        link(x, 7) + link(y, 9) + state::MainPorts() + state::Connection(gain, y, 1, false, 2) +
        state::Connection(780, 1000, 1) + state::Connection(1001, 781, 1) + state::End());
   maker = before;

@@ -7,6 +7,7 @@
 #include "support/StateBuilder.h"
 
 using namespace meshlo;
+using namespace meshlo::StateChunk;
 using testing::ElementsAre;
 using Bytes = std::string;
 
@@ -204,17 +205,18 @@ TEST_F(StateTest, SurvivesDamagedStates) {
   Bytes manyPorts;
   for (std::int32_t i = 0; i < 20000; ++i) manyPorts += state::HostPort(5000 + std::uint64_t(i), 0, 5, 2, i, u"In");
   const Bytes damages[] = {
-      state::DamagedChunk(1002, -12),
-      state::Chunk(1402, "abcde"),
-      state::Block({state::Chunk(1400, state::Zeros(28)), state::Chunk(1402, "abcde"), state::Chunk(1401)}),
-      state::Chunk(1003, state::Numbers(0x7FFFFFFF, 1, 1)),
-      state::Chunk(1100, state::Numbers(std::uint64_t(1000), -5) + state::Zeros(20)),
-      state::Chunk(1100, state::Numbers(std::uint64_t(1000), 4096) + state::Zeros(20)),
-      state::DamagedChunk(1004, INT64_MAX),
-      state::DamagedChunk(0, INT64_MAX, state::DamagedChunk(1400, INT64_MIN)),
+      state::DamagedChunk(Editor, -12),
+      state::Chunk(HostPortName, "abcde"),
       state::Block(
-          {state::Chunk(5000, state::Numbers(2, std::uint64_t(9), 0, 0x7FFFFFFF, 0x7FFFFFFF) + state::Zeros(12)),
-           state::Chunk(5001)}),
+          {state::Chunk(HostPort, state::Zeros(28)), state::Chunk(HostPortName, "abcde"), state::Chunk(HostPortEnd)}),
+      state::Chunk(TabSize, state::Numbers(0x7FFFFFFF, 1, 1)),
+      state::Chunk(ParamLink, state::Numbers(std::uint64_t(1000), -5) + state::Zeros(20)),
+      state::Chunk(ParamLink, state::Numbers(std::uint64_t(1000), 4096) + state::Zeros(20)),
+      state::DamagedChunk(Scene, INT64_MAX),
+      state::DamagedChunk(0, INT64_MAX, state::DamagedChunk(HostPort, INT64_MIN)),
+      state::Block(
+          {state::Chunk(Module, state::Numbers(2, std::uint64_t(9), 0, 0x7FFFFFFF, 0x7FFFFFFF) + state::Zeros(12)),
+           state::Chunk(ModuleEnd)}),
       manyPorts,
   };
   for (const Bytes& damage : damages) {

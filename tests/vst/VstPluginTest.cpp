@@ -15,6 +15,12 @@
 using namespace meshlo;
 using namespace meshlo::vst2;
 
+// The numbers that plug-ins expect.
+static_assert(effOpen == 0 && effSetProgram == 2 && effSetSampleRate == 10 && effSetBlockSize == 11 &&
+              effMainsChanged == 12 && effSetChunk == 24 && effGetPlugCategory == 35 && effGetEffectName == 45 &&
+              effVendorSpecific == 50 && effCanDo == 51 && effIdle == 53 && effGetVstVersion == 58 &&
+              effEditKeyDown == 59 && effEditKeyUp == 60 && effSetEditKnobMode == 61);
+
 namespace {
 
 class TestOwner : public TBaseAudioPluginHost {
@@ -80,9 +86,18 @@ class Vst2 : public testing::Test {
 TEST_F(Vst2, OpensAndSetsUpInAFixedOrder) {
   const auto plugin = Make();
   const std::vector<std::string> expected = {
-      "10 0 44100", "11 0 1024", "0 0 0",  "10 0 44100", "11 0 1024",
-      "12 0 1",     "45 0 0",    "61 0 2", "35 0 0",     "51 0 0 supportsViewDpiScaling",
-      "58 0 0"};
+      Vst2Call(effSetSampleRate, 0, 44100),
+      Vst2Call(effSetBlockSize, 0, 1024),
+      Vst2Call(effOpen, 0, 0),
+      Vst2Call(effSetSampleRate, 0, 44100),
+      Vst2Call(effSetBlockSize, 0, 1024),
+      Vst2Call(effMainsChanged, 0, 1),
+      Vst2Call(effGetEffectName, 0, 0),
+      Vst2Call(effSetEditKnobMode, 0, 2),
+      Vst2Call(effGetPlugCategory, 0, 0),
+      Vst2Call(effCanDo, 0, 0, "supportsViewDpiScaling"),
+      Vst2Call(effGetVstVersion, 0, 0),
+  };
   ASSERT_GE(probe_->Calls.size(), expected.size());
   EXPECT_EQ(std::vector(probe_->Calls.begin(), probe_->Calls.begin() + std::ssize(expected)), expected);
   EXPECT_EQ(probe_->HostVersionFromEntry, 2400);
@@ -223,26 +238,26 @@ TEST_F(Vst2, ReadsStatesOfAllVersions) {
   const struct {
     std::vector<std::byte> State;
     int Program;
-    const char* Call;
+    bool IsProgramChunk = false;  // contains one program instead of all
   } chunks[] = {
-      {Blob(-1, 3, 'x', 'y', 'z'), 0, "24 0 3 xyz"},
-      {Blob(-2, 3, 'x', 'y', 'z', 0), 0, "24 0 3 xyz"},
-      {Blob(-3, longSize, 3l, 'x', 'y', 'z'), 0, "24 0 3 xyz"},
-      {Blob(-4, 1, 3, 'x', 'y', 'z'), 1, "24 0 3 xyz"},
-      {Blob(-5, 3, 1, 'x', 'y', 'z'), 1, "24 0 3 xyz"},
-      {Blob(-6, Flags{0}, 3, 1, 'x', 'y', 'z'), 1, "24 1 3 xyz"},  // a program chunk
-      {Blob(-6, Flags{1}, 3, 1, 'x', 'y', 'z'), 1, "24 0 3 xyz"},
-      {Blob(-7, Flags{0}, 3, 1, 'x', 'y', 'z'), 1, "24 0 3 xyz"},
-      {Blob(-8, Flags{0}, longSize, 3l, 1, 'x', 'y', 'z'), 1, "24 0 3 xyz"},
+      {Blob(-1, 3, 'x', 'y', 'z'), 0},
+      {Blob(-2, 3, 'x', 'y', 'z', 0), 0},
+      {Blob(-3, longSize, 3l, 'x', 'y', 'z'), 0},
+      {Blob(-4, 1, 3, 'x', 'y', 'z'), 1},
+      {Blob(-5, 3, 1, 'x', 'y', 'z'), 1},
+      {Blob(-6, Flags{0}, 3, 1, 'x', 'y', 'z'), 1, true},
+      {Blob(-6, Flags{1}, 3, 1, 'x', 'y', 'z'), 1},
+      {Blob(-7, Flags{0}, 3, 1, 'x', 'y', 'z'), 1},
+      {Blob(-8, Flags{0}, longSize, 3l, 1, 'x', 'y', 'z'), 1},
   };
   probe_->Chunks = true;
   for (const auto& saved : chunks) {
-    SCOPED_TRACE(saved.Call);
+    SCOPED_TRACE(&saved - chunks);
     const auto plugin = Make();
     probe_->Calls.clear();
     Load(*plugin, saved.State);
     EXPECT_EQ(plugin->GetCurrentProgram(), saved.Program);
-    EXPECT_NE(std::ranges::find(probe_->Calls, saved.Call), probe_->Calls.end());
+    EXPECT_EQ(std::ranges::count(probe_->Calls, Vst2Call(effSetChunk, saved.IsProgramChunk, 3, "xyz")), 1);
   }
 
   probe_->Chunks = false;
@@ -382,8 +397,8 @@ TEST_F(Vst2, ActivatesAPluginAgainAfterRestoringItsChunk) {
   const std::vector<std::byte> state = Save(*plugin);
   probe_->Calls.clear();
   Load(*plugin, state);
-  const auto chunk = std::ranges::find(probe_->Calls, "24 0 3 abc");
-  EXPECT_NE(std::find(chunk, probe_->Calls.end(), "12 0 1"), probe_->Calls.end());
+  const auto chunk = std::ranges::find(probe_->Calls, Vst2Call(effSetChunk, 0, 3, "abc"));
+  EXPECT_NE(std::find(chunk, probe_->Calls.end(), Vst2Call(effMainsChanged, 0, 1)), probe_->Calls.end());
 }
 
 TEST_F(Vst2, SavesAndLoadsBanks) {
@@ -488,7 +503,9 @@ TEST_F(Vst2, LoadsBanksOfChunkPrograms) {
   bank.SetPosition(0);
   probe_->Calls.clear();
   plugin->LoadCubasePreset(bank);
-  for (const char* call : {"24 1 1 x", "24 1 2 xx"}) EXPECT_EQ(std::ranges::count(probe_->Calls, call), 1) << call;
+  for (const std::string chunk : {"x", "xx"}) {
+    EXPECT_EQ(std::ranges::count(probe_->Calls, Vst2Call(effSetChunk, 1, std::ssize(chunk), chunk)), 1) << chunk;
+  }
 }
 
 TEST_F(Vst2, UpdatesProgramNamesForAnotherBank) {
@@ -502,7 +519,8 @@ TEST_F(Vst2, UpdatesProgramNamesForAnotherBank) {
     }
   };
   const auto selections = [&] {
-    return std::ranges::count_if(probe_->Calls, [](const std::string& call) { return call.starts_with("2 "); });
+    return std::ranges::count_if(
+        probe_->Calls, [](const std::string& call) { return call.starts_with(std::to_string(effSetProgram) + ' '); });
   };
   rename("Warm ");  // as in the plug-in's own editor
   probe_->Calls.clear();
@@ -535,7 +553,7 @@ TEST_F(Vst2, SavesOnlyTheCurrentProgramIfThereAreTooManyValues) {
   TMemoryStream bank;
   plugin->SaveCubasePreset(bank, false);
   EXPECT_EQ(bank.Size(), 0);
-  EXPECT_EQ(std::ranges::count(probe_->Calls, "2 0 1"), 0);
+  EXPECT_EQ(std::ranges::count(probe_->Calls, Vst2Call(effSetProgram, 0, 1)), 0);
 }
 
 TEST_F(Vst2, HandlesAllOpcodesOfTheHostCallback) {

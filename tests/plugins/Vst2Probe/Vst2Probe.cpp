@@ -33,12 +33,10 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
 [[gnu::no_sanitize("undefined")]] std::intptr_t Dispatch(AEffect* effect, std::int32_t opcode, std::int32_t index,
                                                          std::intptr_t value, void* ptr, float) {
   Plugin& plugin = Of(effect);
-  std::string call = std::to_string(opcode) + " " + std::to_string(index) + " " + std::to_string(value);
-  if (opcode == effSetChunk) call += std::string(" ") + static_cast<char*>(ptr);
-  if (opcode == effCanDo) call += std::string(" ") + static_cast<char*>(ptr);
+  const bool hasText = opcode == effSetChunk || opcode == effCanDo;
   {
     const std::scoped_lock lock(probeLock);
-    probe.Calls.push_back(call);
+    probe.Calls.push_back(Vst2Call(opcode, index, value, hasText ? static_cast<char*>(ptr) : ""));
   }
   switch (opcode) {
     case effClose:

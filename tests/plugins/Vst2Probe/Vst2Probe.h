@@ -8,6 +8,13 @@
 
 #include "vst/Vst2Abi.h"
 
+/// Returns a line that describes a call of the host.
+inline std::string Vst2Call(std::int32_t opcode, std::int32_t index, std::intptr_t value,
+                            const std::string& text = {}) {
+  const std::string call = std::to_string(opcode) + " " + std::to_string(index) + " " + std::to_string(value);
+  return text.empty() ? call : call + " " + text;
+}
+
 /// Controls how the probe plug-in behaves, and records what its host does. Shared with the tests that load it.
 struct Vst2Probe {
   // Set before a plug-in is created.
@@ -37,7 +44,7 @@ struct Vst2Probe {
   std::array<std::uint8_t, 16> Vst3Class{};  // the identifier of its VST 3 version, if it reports one
 
   // What the host has done.
-  std::vector<std::string> Calls;  // "opcode index value text"
+  std::vector<std::string> Calls;  // as returned by Vst2Call
   std::vector<meshlo::vst2::VstMidiEvent> Events;
   int LongestBlock = 0;
   std::vector<std::intptr_t> SizeAnswers;  // the host's answers to the size requests
