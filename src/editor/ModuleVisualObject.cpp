@@ -93,7 +93,7 @@ TPointF TModuleVisualObject::GetSize() {
 }
 
 String TModuleVisualObject::GetCaption() {
-  return module_.IsDebugMode() ? module_.Caption + u" \uE5A0!DEBUG!\uE5FF" : module_.Caption;
+  return module_.IsDebugMode() ? module_.Caption + u" " + FainterText + u"!DEBUG!" + NormalText : module_.Caption;
 }
 
 void TModuleVisualObject::LayoutCaption(int& left, int& top, TPointF& size) {

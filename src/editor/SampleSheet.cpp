@@ -178,11 +178,10 @@ void TWrapperSmpSheetFrame::UpdateAutoStretchLabel() {
 }
 
 void TWrapperSmpSheetFrame::UpdateFileLabel() {
-  constexpr char16_t fainter = 0xE5A0;
   const String name = Channel()->GetFileName();
   FileNameLabel->SetHint(name);
   FileNameLabel->SetCaption(name.empty() ? TranslateText(u"(none)")
-                                         : ExtractFileNameNoExt(name) + fainter + WideExtractFileExt(name));
+                                         : ExtractFileNameNoExt(name) + FainterText + WideExtractFileExt(name));
   for (TQuickBtn* button : {FindInBrowserBtn, RemoveBtn}) button->SetEnabled(!name.empty());
 }
 

@@ -18,7 +18,6 @@ MESHLO_DEFINE_CLASS(TWrapperPluginForm)
 
 namespace {
 
-constexpr char16_t FainterText = 0xE5A0, NormalText = 0xE5FF;  // control characters in captions
 constexpr int HelpTopic = 1000;
 constexpr int VK_HELP = 47;
 

@@ -55,6 +55,9 @@ enum TextFlag : std::uint32_t {
   TextCharPositions = 0x8000000,
 };
 
+/// Control characters in texts. U+E500 to U+E5FF set the opacity of the characters that follow, from 0 to 255.
+constexpr char16_t FainterText = 0xE5A0, NormalText = 0xE5FF;
+
 #pragma pack(push, 1)
 
 struct TQFFontParams {

@@ -33,10 +33,9 @@ String TQuickCustomMemo::GetDisplayText(bool decorated) {
     std::ranges::replace_if(
         text, [](char16_t c) { return c > u' '; }, mask);
   } else if (decorated && Has(qmSingleLine) && Has(qmNumerical)) {
-    constexpr char16_t fainter = 0xE5A0;
     double value = 0;
     const std::size_t point = text.find(u'.');
-    if (point != String::npos && ParseFloat(text, value)) text.insert(point, 1, fainter);
+    if (point != String::npos && ParseFloat(text, value)) text.insert(point, 1, FainterText);
   }
   if (decorated) OnGetDisplayText(this, text);
   return text;
