@@ -196,7 +196,7 @@ void TVectorDigiWheel::PaintBackground() {
                               (TextAlign == ttaRight    ? TextRight
                                : TextAlign == ttaCenter ? TextHCenter
                                                         : TextLeft);
-  image.DrawTextRectF(*QuickFont(), Caption(), text, flags, color, 272);
+  image.DrawTextRectF(*QuickFont(), Caption(), text, flags, color, CaptionAlpha);
 }
 
 }  // namespace meshlo

@@ -264,7 +264,7 @@ void TWrapperSmpSheetFrame::PaintEffectsPage(TObject*, int cell, float level, co
   if (selected) image.FillRectAlpha(rect, SwapRedBlueOpaque(EffectsPageSelect->Color()));
   TRect at = rect;
   image.DrawTextRect(font, String(1, glyphs[cell]), at, TextHCenter | TextVCenter,
-                     selected ? lit : SwapRedBlueOpaque(font.Color()), 272);
+                     selected ? lit : SwapRedBlueOpaque(font.Color()), CaptionAlpha);
 }
 
 void TWrapperSmpSheetFrame::WheelMenuOpens(TObject*) {
@@ -340,15 +340,14 @@ void TWrapperSmpSheetFrame::PaintSample(TDIB& image, const TRect& bounds, bool b
 /// Paints the number of channels and bits of the file in the lower right corner.
 void TWrapperSmpSheetFrame::PaintFormat(TDIB& image, TRect at) {
   constexpr char16_t noChannels = 0xF065;
-  constexpr int alpha = 272;
   const TWAVSample& source = Channel()->Source();
   const TPixel color = SwapRedBlueOpaque(FileLabel->QuickFont()->Color());
   constexpr std::uint32_t flags = TextRight | TextBottom;
   image.DrawTextRect(*OpenBtn->QuickFont(), String(1, static_cast<char16_t>(noChannels + source.Channels())), at, flags,
-                     color, alpha);
+                     color, CaptionAlpha);
   at.Right -= DispMetrics().ScaleFloor(18);
   image.DrawTextRect(*FileNameLabel->QuickFont(), source.Format() == sfInt16 ? u"16" : u"32", at, flags,
-                     ColorAddBrightness(color, 32), alpha);
+                     ColorAddBrightness(color, 32), CaptionAlpha);
 }
 
 }  // namespace meshlo

@@ -63,6 +63,10 @@ enum TRadialShapeFlags : int {
 /// Flag for WritePNGStream: the file is larger, but written faster.
 constexpr int PngUnfiltered = 2;
 
+/// The alpha of captions. It has the same effect as 256, which is opaque, except while a menu fades in: the captions of
+/// its items are opaque slightly earlier.
+constexpr int CaptionAlpha = 272;
+
 /// The software image that everything is painted on, with 24 or 32 bits per pixel (masks have 8) and rows from the top.
 /// Coordinates are relative to the drawing origin, drawing is limited to ClipRect, and colors are 0xAARRGGBB. An alpha
 /// of 256 is opaque. Assigned images share their pixels: drawing on one changes all of them, but a new size applies

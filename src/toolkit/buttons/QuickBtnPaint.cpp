@@ -235,7 +235,7 @@ void TCustomQuickBtn::PaintCaption(TRectD& rect, const TRect& glyph, TColor32 co
   }
 
   TDIB& image = *QuickCanvas().DIB;
-  int alpha = 272;
+  int alpha = CaptionAlpha;
   if (!Enabled() || (options_ & tbShowDisabled)) {
     if (IsClassic(style_) && style_ != FS_Glass) {
       // Engraved text: a light edge below dark letters.

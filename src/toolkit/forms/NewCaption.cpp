@@ -126,7 +126,7 @@ void TNewCaption::PaintBackground() {
       rect.Right += shift;
     }
     constexpr std::uint32_t flags = TextVCenter | TextEndEllipsis | TextNoAccelerator;
-    image.DrawTextRectF(*QuickFont(), Caption(), rect, flags, QuickFont()->GetPixelColor(), 272);
+    image.DrawTextRectF(*QuickFont(), Caption(), rect, flags, QuickFont()->GetPixelColor(), CaptionAlpha);
   }
   OnPaint(this);
 }

@@ -131,7 +131,7 @@ void TQuickPopupMenuWindow::DrawItemText(const TItemPaint& paint) {
   left += Prop.ImageWidth;
   TRectD caption{left + shift, top, right + shift, bottom};
   image.DrawTextRectF(Prop.Font(paint.Item->Default() ? mfDefault : mfItem), paint.Item->Caption(), caption,
-                      TextVCenter | paint.Info.CaptionFormat(), paint.Color, RoundToInt(shown * 272));
+                      TextVCenter | paint.Info.CaptionFormat(), paint.Color, RoundToInt(shown * CaptionAlpha));
   if (paint.Item->ShortCut()) {
     TRectD area{left, top, right - Prop.TextMargin, bottom};
     image.DrawTextRectF(Prop.Font(mfShortCut), ShortCutToText(paint.Item->ShortCut()), area,

@@ -191,7 +191,7 @@ void TQuickScroller::PaintKnob() {
   const TPoint pressed = PressedOffset(Knob);
   TRect area = rect.Moved(pressed.X, pressed.Y);
   image.DrawTextRect(*QuickFont(), text, area, TextHCenter | TextVCenterCapitals | TextNoAccelerator,
-                     QuickFont()->GetPixelColor(), 272);
+                     QuickFont()->GetPixelColor(), CaptionAlpha);
 }
 
 void TQuickScroller::PaintBar(TDIB& image, const TRect& rect) {

@@ -63,7 +63,7 @@ void TCustomVectorPanel::PaintCaption(TDIB& image, TPixel borderColor) {
   const String text = Caption() + String(static_cast<std::size_t>(RoundToInt(collapse_ * 3)), u'.');
   TRectD area{rect.Left + textLeft_, rect.Top, rect.Right, rect.Bottom};
   image.DrawTextRectF(*QuickFont(), Caption().empty() ? Caption() : text, area,
-                      TextVCenter | TextNoAccelerator | TextReturnRect, textColor, 272);
+                      TextVCenter | TextNoAccelerator | TextReturnRect, textColor, CaptionAlpha);
   if (!badge_.empty()) PaintBadge(image, RoundToInt(area.Right));
   if (!Has(sbCollapsible)) return;
   const int middle = (captionRect_.Top + captionRect_.Bottom) / 2;

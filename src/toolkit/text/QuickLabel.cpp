@@ -150,15 +150,14 @@ void TQuickLabel::PaintBackground() {
   }
   if (options_ & loShowDisabled) --rect.Bottom;
   if (!(options_ & loNoMoveUp)) --rect.Top;
-  constexpr int strong = 272;
   if (!(options_ & loShowDisabled)) {
-    return image.DrawTextRectF(*QuickFont(), Caption(), rect, textFlags_, QuickFont()->GetPixelColor(), strong);
+    return image.DrawTextRectF(*QuickFont(), Caption(), rect, textFlags_, QuickFont()->GetPixelColor(), CaptionAlpha);
   }
   TColor32 dark, light;
   MakeBevelColors(color, dark, light, 86, 60);
   TRectD lit{rect.Left + 2.0 / 3, rect.Top + 1, rect.Right + 2.0 / 3, rect.Bottom + 1};
   image.DrawTextRectF(*QuickFont(), Caption(), lit, textFlags_, SwapRedBlueOpaque(light), 256);
-  image.DrawTextRectF(*QuickFont(), Caption(), rect, textFlags_, SwapRedBlueOpaque(dark), strong);
+  image.DrawTextRectF(*QuickFont(), Caption(), rect, textFlags_, SwapRedBlueOpaque(dark), CaptionAlpha);
 }
 
 }  // namespace meshlo
