@@ -177,15 +177,15 @@ bool TVST3Plugin::SaveState(TStream& stream) {
     if (result == StateResult::Done) WriteChunk(chunks, id, state->Memory.Bytes());
     saved = saved && result != StateResult::Failed;
   }
-  TMemoryStream map;
+  std::vector<std::int32_t> ids;  // also those of parameters that the plug-in lacks at present
   {
     const std::scoped_lock lock(paramLock_);
-    map.Put(static_cast<std::uint32_t>(slotOfIndex_.size()));
-    for (int i = 0; i < ParamCount; ++i) {
-      const ParamSlot* slot = SlotOf(i);
-      map.Put(slot ? static_cast<std::int32_t>(slot->Info.id) : -1);
-    }
+    ids.assign(slotOfIndex_.size(), -1);
+    for (const auto& [id, index] : indexOfId_) ids[static_cast<std::size_t>(index)] = static_cast<std::int32_t>(id);
   }
+  TMemoryStream map;
+  map.Put(static_cast<std::uint32_t>(ids.size()));
+  map.Put(std::as_bytes(std::span(ids)));
   WriteChunk(chunks, ParamMap, map.Bytes());
   if (changes.Size() > 0) WriteChunk(chunks, PendingParams, changes.Bytes());
   return saved;

@@ -182,6 +182,22 @@ TEST_F(ModulesTest, KeepsLinksToParametersThatAnOlderPluginLacks) {
   EXPECT_EQ(ItemName(0, 0), "") << "the plug-in has removed the parameter";
 }
 
+/// Some VST 3 plug-ins create parameters only some time after they were loaded.
+TEST_F(ModulesTest, KeepsLinksToParametersThatAVst3PluginLacksWhileItIsSaved) {
+  UseBuiltWrapper();
+  const std::string path = TestPluginsDir() + "/Vst3Probe.so";
+  Vst3Probe& probe = *Entry<GetVst3Probe>(LoadLibrary(ToUtf16(path)), "GetProbe")();
+  probe.Parameters = 3;
+  TModularPlugin* const module = AddFile("Probe", path, PluginKind::Vst3Effect);
+  ASSERT_TRUE(module);
+  Expose(*module, 2);
+  for (const int params : {2, 1, 3}) {
+    probe.Parameters = params;
+    Load(Save());
+  }
+  EXPECT_EQ(ItemName(0, 0), "Probe - 3. Bend");
+}
+
 /// A message box runs an event loop, in which the host can save and load.
 TEST_F(ModulesTest, SavesAndLoadsWholeStatesWhileAMessageIsShown) {
   for (const std::string name : {"Gain", "Faulty"}) ASSERT_TRUE(Add(name));
