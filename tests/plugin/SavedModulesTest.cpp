@@ -198,6 +198,30 @@ TEST_F(ModulesTest, KeepsLinksToParametersThatAVst3PluginLacksWhileItIsSaved) {
   EXPECT_EQ(ItemName(0, 0), "Probe - 3. Bend");
 }
 
+/// A graph inside the graph takes notes only if it has a port for them.
+TEST_F(ModulesTest, KeepsTheConnectionForNotesWhileThePluginTakesNone) {
+  const TemporaryFolder folder;
+  const String effects = folder.File(u"Effects.ovs"), synths = folder.File(u"Synths.ovs");
+  const auto inner = [this] { return dynamic_cast<TModularPlugin*>(Plug.Map->Modules().at(0).get()); };
+  ASSERT_TRUE(AddFile("Meshlo", PluginsDir() + "/Effects/Meshlo/Meshlo_x64.dylib", PluginKind::NativeEffect));
+  inner()->SavePreset(effects);
+  const std::string tone = TestPluginFile("Tone");
+  const TWrapRequest request{PluginKind::NativeGenerator, "Tone", tone.c_str(), nullptr};
+  inner()->NativeDispatch(PlugMessage::CreateModule, 0, AddressOf(&request));
+  inner()->SavePreset(synths);
+  Plug.IdleTick();
+  ASSERT_TRUE(inner()->VoiceInput());
+  Plug.EnableHostEventPort(false, 0)->ConnectTo(inner()->VoiceInput());
+  inner()->LoadPreset(effects);
+  for (int i = 0; i < 2; ++i) Load(Save());
+  inner()->LoadPreset(synths);
+  Render(64);
+  const TMidiMessage note{0x90, 69, 100, 0};
+  Plug.ReceiveMIDI(&note);
+  Render(512);
+  EXPECT_GT(std::ranges::max(Render(512).second), 0.1f);
+}
+
 /// A message box runs an event loop, in which the host can save and load.
 TEST_F(ModulesTest, SavesAndLoadsWholeStatesWhileAMessageIsShown) {
   for (const std::string name : {"Gain", "Faulty"}) ASSERT_TRUE(Add(name));
@@ -331,17 +355,19 @@ TEST_F(ModulesTest, PassesSettingsOfAnOldPluginToItsSuccessor) {
   constexpr std::uint32_t kind = 50, data = 53, name = 54;  // chunks of the wrapper's state
   const std::string wrapped = state::Number(8) + state::Chunk(kind, state::Number(0) + state::Zeros(12)) +
                               state::Chunk(name, "Old Gain") + state::Chunk(data, state::Numbers(1, 0.25f));
-  const auto port = [](std::uint64_t id, std::uint32_t flags) {
-    return state::Chunk(ModulePort, state::Numbers(0u, 0u, id, flags) + state::Zeros(8));
+  const auto port = [](PortType type, std::uint64_t id, std::uint32_t flags) {
+    return state::Chunk(ModulePort, state::Numbers(std::uint32_t(type), 0u, id, flags) + state::Zeros(8));
   };
   Load(state::Version() + state::Global() +
-       state::Block({state::Chunk(Module, state::Numbers(2, std::uint64_t(2000), 0u, 1u, 1u) + state::Zeros(16)),
+       state::Block({state::Chunk(Module, state::Numbers(2, std::uint64_t(2000), 0u, 2u, 1u) + state::Zeros(16)),
                      state::Chunk(PluginName, state::Utf16(u"Vantic Wrapper")), state::Chunk(PluginState, wrapped),
-                     port(780, 3), port(781, 2), state::Chunk(ModuleEnd)}) +
+                     port(PortType::Audio, 780, 3), port(PortType::Event, 782, 3), port(PortType::Audio, 781, 2),
+                     state::Chunk(ModuleEnd)}) +
        state::MainPorts() + state::Connection(780, 1000, 1) + state::Connection(1001, 781, 1) + state::End());
   MakerPlugins().Legacy.clear();
   EXPECT_THAT(Messages, IsEmpty());
   EXPECT_FLOAT_EQ(Gain(), 0.5f);
+  EXPECT_EQ(Plug.Map->Modules()[0]->AllInputs.size(), 1u) << "it takes no notes";
 }
 
 TEST_F(ModulesTest, KeepsAnOldPluginIfItsSuccessorIsNotInstalled) {
