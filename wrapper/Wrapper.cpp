@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "hosting/PluginKinds.h"
-#include "hosting/WrapperState.h"
 #include "platform/DecimalPoint.h"
 #include "platform/Files.h"
 #include "platform/OleStream.h"
@@ -68,18 +67,23 @@ void TVanticWrapper::DeleteHosted() {
 }
 
 /// Returns whether the plug-in is the one that was saved. Its file may contain another one by now, which could not use
-/// the saved settings.
-bool TVanticWrapper::IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedId) {
-  if (savedId == 0 || plugin.GetUniqueID() == savedId) return true;
+/// the saved settings. A plug-in that was added from the plug-in list always gets the saved identifier. If it reports
+/// another identifier itself, for example after an update, it must also report the saved vendor, if that is known.
+bool TVanticWrapper::IsSavedPlugin(TBaseAudioPlugin& plugin, const TWrapperContents& saved) {
+  const bool isSavedVendor =
+      saved.Vendor.empty() || (!plugin.Vendor.empty() && MayBeSameVendor(plugin.Vendor, saved.Vendor));
+  const bool isSavedId =
+      plugin.GetUniqueID() == saved.UniqueId && (plugin.GetReportedID() == saved.UniqueId || isSavedVendor);
+  if (saved.UniqueId == 0 || isSavedId) return true;
   const String reason = FormatText(TranslateText(u"Its file \"%s\" now contains another plug-in, \"%s\"."),
                                    {GetRecordText(plugin.Record.Path), plugin.Name});
   ReportPluginMessage(LoadErrorText(plugin.Record, reason));
   return false;
 }
 
-/// Replaces the hosted plug-in. If the new one cannot be loaded, returns false and changes nothing. savedId: the unique
-/// ID in the saved state, or 0 if it is unknown.
-bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
+/// Replaces the hosted plug-in. If the new one cannot be loaded, or is not the saved one, returns false and changes
+/// nothing.
+bool TVanticWrapper::Create(const TPluginRecord& record, const TWrapperContents& saved) {
   const SavedSignalHandlers signals;
   const DecimalPoint decimalPoint;
   const During creating(creating_, true);
@@ -97,7 +101,7 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
     ReportPluginMessage(LoadErrorText(record, reason));
     return false;
   }
-  if (!IsSavedPlugin(*plugin, savedId)) return false;
+  if (!IsSavedPlugin(*plugin, saved)) return false;
   if (plugin->IsShell && !(record.Flags & PluginRecordFlag::SubPlugin)) return CreateFirstOf(*plugin);
   const TViewHandle editorParent = editorParent_;
   if (hosted_) {
@@ -282,8 +286,7 @@ bool TVanticWrapper::LoadState(TStream& stream) {
   const bool sameFile = hosted_ && SameText(GetRecordText(contents.Plugin.Path), GetRecordText(record_.Path)) &&
                         contents.Plugin.SubPluginId == record_.SubPluginId &&
                         contents.Plugin.ClassId == record_.ClassId;
-  if (sameFile ? !IsSavedPlugin(*hosted_, contents.UniqueId) : !Create(contents.Plugin, contents.UniqueId))
-    return false;
+  if (sameFile ? !IsSavedPlugin(*hosted_, contents) : !Create(contents.Plugin, contents)) return false;
   TStreamWindow data(stream, contents.DataStart, contents.DataSize);
   const bool taken = data.Size() == 0 ||
                      (hasMoved ? hosted_->LoadVst2Chunk(data, savedId, 1) : hosted_->SaveRestoreState(data, false));

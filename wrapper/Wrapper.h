@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "hosting/BaseAudioPlugin.h"
+#include "hosting/WrapperState.h"
 #include "native/NativePlug.h"
 #include "platform/GuardedCall.h"
 #include "wrapper/WrapperHost.h"
@@ -106,8 +107,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
     }
   }
 
-  bool Create(const TPluginRecord& record, std::int32_t savedId = 0);
-  bool IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedId);
+  bool Create(const TPluginRecord& record, const TWrapperContents& saved = {});
+  bool IsSavedPlugin(TBaseAudioPlugin& plugin, const TWrapperContents& saved);
   bool LocatePlugin(TPluginRecord& record, std::int32_t savedId);
   bool CreateFirstOf(const TBaseAudioPlugin& shell);
   void ProbeLatency();

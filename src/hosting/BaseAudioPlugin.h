@@ -176,6 +176,8 @@ class TBaseAudioPlugin : public TForeignPlugin {
   // Identity.
   virtual String GetCategoryName() { return {}; }
   virtual std::int32_t GetUniqueID() { return 0; }
+  /// Returns the identifier that the plug-in itself reports, even if the record has selected another one.
+  virtual std::int32_t GetReportedID() { return GetUniqueID(); }
   /// Notifies the plug-in that a property of its mixer channel has changed. kind: see GetChannelValue.
   virtual void ChannelInfoChanged(int /*kind*/) {}
 

@@ -166,6 +166,9 @@ bool ReadWrapperContents(TStream& stream, TWrapperContents& contents) {
       case PathChunk:
         SetRecordText(plugin.Path, ReadStringChunk(ref, chunk));
         break;
+      case VendorChunk:
+        contents.Vendor = ReadStringChunk(ref, chunk);
+        break;
       case ValuesChunk: {
         const std::vector<std::byte> bytes = ReadChunkData(ref, chunk);
         contents.Values.resize(bytes.size() / sizeof(float));
@@ -198,5 +201,7 @@ bool AreSamePlugin(const TWrapperContents& a, const TWrapperContents& b) {
   if (idOf(a) && idOf(b)) return idOf(a) == idOf(b);
   return SameText(GetRecordText(a.Plugin.Path), GetRecordText(b.Plugin.Path));
 }
+
+bool MayBeSameVendor(StringView a, StringView b) { return StartsWithText(a, b) || StartsWithText(b, a); }
 
 }  // namespace meshlo

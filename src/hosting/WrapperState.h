@@ -32,11 +32,15 @@ struct TWrapperContents {
   std::vector<float> Values;    // parameter values, because the state of some plug-ins omits them
   std::uint32_t NamesHash = 0;  // a hash of the parameters' names; 0 if unknown
   std::int32_t UniqueId = 0;    // as reported by the plug-in; 0 if unknown
+  String Vendor;                // empty if unknown
 };
 /// Reads the state of a wrapper. Returns false if the stream contains no state, or one that names no plug-in.
 bool ReadWrapperContents(TStream& stream, TWrapperContents& contents);
 /// Returns whether both states belong to the same plug-in, even if its file was moved.
 bool AreSamePlugin(const TWrapperContents& a, const TWrapperContents& b);
+/// Returns whether both names can belong to the same vendor. Some vendors append the plug-in format to their name. An
+/// empty name belongs to any vendor.
+bool MayBeSameVendor(StringView a, StringView b);
 
 /// Reads the state at the position of the stream. Parameter values are read only if `withParams` is set and their
 /// format is known. Returns nullptr if there is neither a name nor a value.

@@ -168,6 +168,7 @@ void TVSTPlugin::Load() {
   }
   effect_ = effect;
   effect_->resvd1 = reinterpret_cast<std::intptr_t>(this);
+  reportedId_ = effect_->uniqueID;
   if ((Record.Flags & PluginRecordFlag::SubPlugin) && uniqueId_) effect_->uniqueID = uniqueId_;
   uniqueId_ = effect_->uniqueID;
 }

@@ -49,6 +49,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void SetActive(bool active) override;
   String GetCategoryName() override;
   std::int32_t GetUniqueID() override { return effect_ ? effect_->uniqueID : 0; }
+  std::int32_t GetReportedID() override { return reportedId_; }
   /// Returns the number at the last UpdatePluginInfo, even if the plug-in has changed it since.
   int ChannelCount(bool input) override { return input ? inputChannels_ : outputChannels_; }
 
@@ -211,6 +212,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   VstBundle bundle_ = nullptr;
   // While loading, the identifier that was selected in a shell, or 0. Afterwards, the plug-in's own identifier.
   std::int32_t uniqueId_ = 0;
+  std::int32_t reportedId_ = 0;  // see GetReportedID
   std::int32_t vstVersion_ = 0;
   std::string directory_;
 

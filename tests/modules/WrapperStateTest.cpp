@@ -78,13 +78,16 @@ TEST_F(Wrapper, LoadsPresetFiles) {
 TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
   const std::vector<std::byte> loud = SaveLoudProbe(probePath_);
   const auto known = Host(PluginKind::Vst2Effect);
-  TMemoryStream lost, replaced, unknown;
+  TMemoryStream lost, replaced, fromList, unknown;
   WriteWrapperStateData(lost, MakePluginRecord(PluginKind::Vst2Effect, u"Lost", u"/lost.so"), false, false, u"Vendor",
                         std::as_bytes(std::span("data")));
   WriteWrapperStateData(replaced, MakePluginRecord(PluginKind::Vst2Effect, u"Probe", probePath_), false, false,
                         u"Vendor", loud, {}, probe_->Effect->uniqueID + 1);
+  TPluginRecord listed = MakePluginRecord(PluginKind::Vst2Effect, u"Probe", probePath_);
+  listed.SubPluginId = probe_->Effect->uniqueID + 1;
+  WriteWrapperStateData(fromList, listed, false, false, u"Vendor", loud, {}, listed.SubPluginId);
   unknown.Put(std::int32_t{12});  // a future version
-  for (TMemoryStream* state : {&lost, &replaced, &unknown}) {
+  for (TMemoryStream* state : {&lost, &replaced, &fromList, &unknown}) {
     TVanticPlugin reloaded(&host_, known->Record, THostSettings(), module_);
     state->SetPosition(0);
     module_.Messages.clear();
@@ -94,6 +97,7 @@ TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
     reloaded.SaveRestoreState(saved, true);
     EXPECT_TRUE(std::ranges::equal(saved.Bytes(), state->Bytes()));
 
+    const During withoutVendor(probe_->Vendor, std::string());
     state->SetPosition(0);
     known->SaveRestoreState(*state, false);
     EXPECT_EQ(known->GetParamName(1), u"Param 1");  // the plug-in stays loaded

@@ -113,6 +113,9 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
       if (!std::exchange(probe.IsShell, false)) return 0;
       std::strcpy(static_cast<char*>(ptr), "Only");
       return 0x4F6E6C79;
+    case effGetVendorString:
+      std::strcpy(static_cast<char*>(ptr), probe.Vendor.c_str());
+      return 1;
     case effVendorSpecific:
       if (static_cast<std::uint32_t>(index) != meshlo::FourCCToInt("stCa")) return 0;
       std::ranges::copy(probe.Vst3Class, static_cast<std::uint8_t*>(ptr));

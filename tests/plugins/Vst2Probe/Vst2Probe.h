@@ -39,6 +39,7 @@ struct Vst2Probe {
   int SizeRequests = 0;          // made while its editor opens
   bool StaysAfterClose = false;  // keeps its memory, for threads that are still running
   float FirstValue = 0;          // the initial value of the first parameter
+  std::string Vendor = "Maker VST";
   std::string ParamNames[3] = {"Param 0", "Param 1", "Param 2"};
   std::function<void()> OnLoad;              // called while a plug-in is being loaded
   std::array<std::uint8_t, 16> Vst3Class{};  // the identifier of its VST 3 version, if it reports one
