@@ -111,6 +111,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       const auto isOtherFormat = [&] { return FamilyOf(state.Plugin.Kind) != FamilyOf(record_.Kind); };
       bool isInstalled = false;
       if (isOtherFormat()) ReportProblems([&] { isInstalled = LocatePlugin(state.Plugin, state.UniqueId); });
+      if (isOtherFormat() && !MayBeSameVendor(state.Vendor, hosted_->Vendor)) return PluginDifference::OtherPlugin;
       if (isOtherFormat()) return isInstalled ? PluginDifference::OtherFormat : PluginDifference::None;
       TWrapperContents own;
       own.Plugin = record_;

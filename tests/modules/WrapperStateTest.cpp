@@ -241,7 +241,10 @@ TEST_F(WrappedVst3, SkipsPresetsOfAnotherPlugin) {
   const auto vst2 = Host(PluginKind::Vst2Effect),
              other = TVanticPlugin::CreateVanticPlugin(
                  &host_, MakePluginRecord(PluginKind::Vst2Effect, u"Probe", otherPath), THostSettings(), module_);
+  probe_->Vendor = "Other";
   TModularPlugin& module = Open(*vst2, {vst2->State()});
+  const String otherFormat = home.File(u"Vst2.ovs");
+  module.SavePreset(otherFormat);
   std::int32_t& id = probe_->Effect->uniqueID;
   ++id;
   const String folder = manager.GetPathByID(PathId::PluginPresets, 0) + module.PresetFolder();
@@ -255,6 +258,7 @@ TEST_F(WrappedVst3, SkipsPresetsOfAnotherPlugin) {
   EXPECT_THAT(owner_.Hints, testing::ElementsAre(u"^eThis preset is for another plugin."));
   id = 0;
   EXPECT_TRUE(module.LoadPreset(folder + u"B.ovs")) << "the plug-in has no identifier";
+  EXPECT_FALSE(Open(*plugin_, {plugin_->State()}).LoadPreset(otherFormat)) << "the vendors differ";
   graph_.Map.PathManager = nullptr;
 }
 
