@@ -65,7 +65,7 @@ class TGraphEditor {
   /// Returns the native view of the editor, or nullptr if there is none.
   virtual void* ViewHandle() = 0;
   virtual void GetSize(std::int32_t& width, std::int32_t& height) = 0;
-  /// Called periodically while this editor or the window of a hosted plug-in is open.
+  /// Called periodically while the editor is shown.
   virtual void Tick() = 0;
   /// Handles a window message that another thread posted to the main object.
   virtual void HandlePosted(std::int64_t message, std::int64_t wParam, std::int64_t lParam) = 0;

@@ -53,7 +53,7 @@ class TNativeVanticPlug : public TVanticPlug {
   /// Writes a line that begins with the plug-in's name to the host's log.
   void ReportPluginMessage(StringView message);
 
-  /// Does the periodic work of the editor while it is shown, between StartUITicks and EndUITicks.
+  /// Does periodic work while the editor is shown, between StartUITicks and EndUITicks, or always with KeepsTicking.
   virtual void UITick() {}
   void GuardedUITick();
   virtual void HandleEditorMessage(const TQueuedMessage&) {}

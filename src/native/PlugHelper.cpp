@@ -12,16 +12,6 @@
 #include "window/WindowApi.h"
 
 namespace meshlo {
-namespace {
-
-template <class Self, void (Self::*Work)()>
-void InFrame(void* self) {
-  (static_cast<Self*>(self)->*Work)();
-}
-
-constexpr AnimationCallback Tick = &InFrame<TNativeVanticPlug, &TNativeVanticPlug::GuardedUITick>;
-
-}  // namespace
 
 TPlugHelper& PlugHelper() {
   static TPlugHelper helper;
@@ -57,26 +47,42 @@ void TPlugHelper::Remove(TNativeVanticPlug& plug) {
   Application->OnGetHostWindow = nullptr;
 }
 
-void TPlugHelper::EditorShown(TNativeVanticPlug& plug) {
+void TPlugHelper::StartTicks(TNativeVanticPlug& plug) {
+  if (std::ranges::find(ticking_, &plug) == ticking_.end()) ticking_.push_back(&plug);
   RegisterAnimation(Tick, &plug);
+}
+
+/// The instance may have been deleted on another thread, which must not use the timer.
+void TPlugHelper::Tick(void* plug) {
+  const std::vector<TNativeVanticPlug*>& ticking = PlugHelper().ticking_;
+  const auto found = std::ranges::find(ticking, plug);
+  if (found == ticking.end()) {
+    UnregisterAnimation(Tick, plug);
+  } else {
+    (*found)->GuardedUITick();
+  }
+}
+
+void TPlugHelper::EditorShown(TNativeVanticPlug& plug) {
+  StartTicks(plug);
   if (std::ranges::find(editors_, &plug) != editors_.end()) return;
-  if (editors_.empty()) RegisterAnimation(&InFrame<TPlugHelper, &TPlugHelper::Hover>, this);
+  if (editors_.empty()) RegisterAnimation(Hover, this);
   editors_.push_back(&plug);
 }
 
 void TPlugHelper::EditorHidden(TNativeVanticPlug& plug) {
-  if (!plug.KeepsTicking) UnregisterAnimation(Tick, &plug);
-  if (std::erase(editors_, &plug) > 0 && editors_.empty())
-    UnregisterAnimation(&InFrame<TPlugHelper, &TPlugHelper::Hover>, this);
+  if (!plug.KeepsTicking) std::erase(ticking_, &plug);
+  if (std::erase(editors_, &plug) > 0 && editors_.empty()) UnregisterAnimation(Hover, this);
 }
 
 /// Makes the hint of the control under the mouse the application's hint, which calls ShowHint if it has changed. Later
 /// hints belong to the same control until the mouse moves to another one.
-void TPlugHelper::Hover() {
+void TPlugHelper::Hover(void* self) {
   if (!Application || GetCaptureControl()) return;
+  TPlugHelper& helper = *static_cast<TPlugHelper*>(self);
   TControl* const control = Application->DoMouseIdle();
-  if (!control) return HoverNothing();
-  hovered_ = GlobalState().HintControl = control;
+  if (!control) return helper.HoverNothing();
+  helper.hovered_ = GlobalState().HintControl = control;
   if (control->OnHint) {
     control->OnHint(control);
   } else {

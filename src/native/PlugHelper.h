@@ -13,7 +13,8 @@ class TNativeVanticPlug;
 class TObject;
 
 /// Keeps track of all instances of the library, and of those that show an editor. Passes hints, exceptions and progress
-/// from the library's windows to the host of the instance that they belong to. Main thread only.
+/// from the library's windows to the host of the instance that they belong to. Main thread only, but another thread may
+/// delete an instance without windows while the main thread waits.
 class TPlugHelper {
  public:
   std::int64_t HostWindow = 0;  // as last reported by the host
@@ -21,11 +22,15 @@ class TPlugHelper {
   void Add(TNativeVanticPlug& plug);
   void Remove(TNativeVanticPlug& plug);
   /// Starts the periodic calls of the instance's UITick.
+  void StartTicks(TNativeVanticPlug& plug);
+  /// Also starts the ticks. EditorHidden ends them, unless the instance KeepsTicking.
   void EditorShown(TNativeVanticPlug& plug);
   void EditorHidden(TNativeVanticPlug& plug);
 
  private:
-  void Hover();
+  // Called by the timer in each frame.
+  static void Tick(void* plug);
+  static void Hover(void* self);
   void HoverNothing();
   void ShowHint(TObject* sender);
   void HandleException(TObject* sender, const Exception& exception);
@@ -39,6 +44,7 @@ class TPlugHelper {
   TNativeVanticPlug* defaultInstance_ = nullptr;
   std::optional<ProgressScope> progress_;  // for work that no call of the host started, such as a click in the editor
   std::vector<TNativeVanticPlug*> editors_;
+  std::vector<TNativeVanticPlug*> ticking_;
   const TControl* hovered_ = nullptr;  // the last control under the mouse; may have been deleted
 };
 

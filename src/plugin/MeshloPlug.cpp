@@ -1,5 +1,6 @@
 #include "plugin/MeshloPlug.h"
 
+#include "native/PlugHelper.h"
 #include "plugindb/PluginScanner.h"
 #include "runtime/MainQueue.h"
 #include "settings/MakerPlugins.h"
@@ -46,6 +47,10 @@ TMeshloPlug::TMeshloPlug(TVanticPlugHost& host, std::int64_t tag)
   AddDefaultModule();
   reportedLatency_ = Map->OutputLatency();
   Request(HostRequest::LatencyChanged, 0, reportedLatency_);
+  // Hosted plug-ins need idle time even while all windows are closed. Without an application, IdleTick provides it.
+  Request(HostRequest::IdleMode, 0, IdleWhen::Always);
+  KeepsTicking = hasWindows_ && MainQueue::OnMainThread();
+  if (KeepsTicking) PlugHelper().StartTicks(*this);
 }
 
 /// Finds the plug-ins of the host's maker that modules rely on. Only the first instance does this, for all others.
@@ -62,6 +67,7 @@ void TMeshloPlug::FindMakerPlugins() {
 
 TMeshloPlug::~TMeshloPlug() {
   destroying_ = true;
+  KeepsTicking = false;
   EndUITicks();
   Reset();
   Editor.reset();

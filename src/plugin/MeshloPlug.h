@@ -44,8 +44,8 @@ struct TModulePlacement final : TOwnerData {
 /// The main plug-in object: one instance of Meshlo in its host. It owns the graph, moves audio and events between the
 /// host and the graph's two host nodes, and lets the host automate the parameters of hosted modules.
 ///
-/// Locks, outermost first: LinkLock, the graph's lock, the lock of the output voices. The locks inside the host ports
-/// and the parameter tables are leaves.
+/// Locks, outermost first: the lock of idle time, LinkLock, the graph's lock, the lock of the output voices. The locks
+/// inside the host ports and the parameter tables are leaves.
 class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
  public:
   TMeshloPlug(TVanticPlugHost& host, std::int64_t tag);
@@ -277,6 +277,8 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   TFileCollector fileCollector_{*this};
   std::string displayName_;  // as last returned to the host
 
+  /// Held during ticks, and while a thread other than the main one saves or loads the state.
+  std::recursive_mutex idleLock_;
   std::recursive_mutex linkLock_;
   TParamLinkTable links_;
   TParamNotifications notifications_{TParamLinkTable::Size};

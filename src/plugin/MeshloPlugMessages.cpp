@@ -145,7 +145,8 @@ void TMeshloPlug::ShowEditor(void* parentView) {
   EditorHandle = Editor->ViewHandle();
 }
 
-/// Ends the periodic work of the editor, unless this editor or that of a hosted module is open.
+/// Ends the search for hints under the mouse, unless this editor or that of a hosted module is open. Also ends the
+/// ticks if the instance was not created on the main thread.
 void TMeshloPlug::EndUITicksWhenHidden() {
   bool open = !editorHidden_;
   ForEachPlugin(
@@ -154,8 +155,13 @@ void TMeshloPlug::EndUITicksWhenHidden() {
 }
 
 void TMeshloPlug::UITick() {
-  ForEachPlugin([](TModularPlugin& module) { module.Idle(); });
-  Editor->Tick();
+  // Never wait for a thread that saves or loads the state, because a plug-in may make it wait for this one.
+  std::unique_lock lock(idleLock_, std::try_to_lock);
+  if (!lock) return;
+  // A plug-in may run a dialog in its idle time.
+  DelayLoading([this] { ForEachPlugin([](TModularPlugin& module) { module.Idle(); }); });
+  if (!editorHidden_) Editor->Tick();
+  lock.unlock();  // the host may wait for that thread before it accepts the changes below
   FlushParamNotifications();
   ReportLatency();
 }

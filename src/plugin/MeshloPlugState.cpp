@@ -6,6 +6,7 @@
 #include "platform/OleStream.h"
 #include "plugin/MeshloPlug.h"
 #include "plugin/SavedState.h"
+#include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
 #include "settings/Translation.h"
 
@@ -39,6 +40,8 @@ struct TMeshloPlug::LoadedState {
 /// loops. The graph is incomplete while a state is being loaded, so saving then returns the host's newest state.
 void TMeshloPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   const ProgressScope progress = PassProgressOn();
+  std::unique_lock ticks(idleLock_, std::defer_lock);
+  if (!MainQueue::OnMainThread()) ticks.lock();
   TOleStream host(*stream);
   if (!save) {
     // Read the whole state before anything changes.

@@ -39,6 +39,14 @@ using Closing = std::tuple<bool, int, bool, bool>;
 
 class ProjectTest : public meshlo::testing::ToolkitTest, public ::testing::WithParamInterface<Closing> {};
 
+Vst3Probe& AddVst3Probe(host::Session& session) {
+  const std::string plugin = TestPluginsDir() + "/Vst3Probe.so";
+  const LibraryHandle library = LoadLibrary(ToUtf16(plugin));
+  const TWrapRequest request{PluginKind::Vst3Effect, "Probe", plugin.c_str(), nullptr};
+  EXPECT_EQ(session.Plug().HandleMessage(PlugMessage::CreateModule, 0, AddressOf(&request)), 0);
+  return *Entry<GetVst3Probe>(library, "GetProbe")();
+}
+
 }  // namespace
 
 TEST_P(ProjectTest, AsksWhetherToSaveChanges) {
@@ -78,6 +86,24 @@ TEST_F(UnopenedEditorTest, SavesModulesBesideEachOther) {
     x = position.X;
   }
   EXPECT_GT(saved.Editor->ToNode.X, x + 40);
+}
+
+TEST_F(UnopenedEditorTest, GivesPluginsIdleTime) {
+  std::optional<host::Session> session(std::in_place, host::Options(), Application->Handle());
+  Vst3Probe& probe = AddVst3Probe(*session);
+  std::string hints;
+  session->Host.Hint = [&](const std::string& text) { hints += text; };
+  const auto reportsLatency = [&](std::uint32_t latency) {
+    probe.Latency = latency;
+    probe.Handler->restartComponent(vst3::kLatencyChanged);
+    return RunUntil([&] { return session->Host.Latency == latency; });
+  };
+  EXPECT_TRUE(reportsLatency(50));
+  EXPECT_EQ(hints, "");
+  { const host::EditorWindow window(Application->Handle(), session->Plug(), {600, 400}, false); }
+  EXPECT_TRUE(reportsLatency(70)) << "the window was closed again";
+  std::thread([&] { session.reset(); }).join();
+  RunFor(50ms);  // a timer that another thread has deleted would crash
 }
 
 using SaveElsewhereTest = meshlo::testing::ToolkitTest;
@@ -143,14 +169,10 @@ TEST_F(SaveAfterMenuTest, SavesAChoiceThatWasJustMade) {
 using ProjectCopyTest = meshlo::testing::ToolkitTest;
 
 TEST_F(ProjectCopyTest, IsUpdatedSoonAfterASlowCopy) {
-  const std::string plugin = TestPluginsDir() + "/Vst3Probe.so";
-  const LibraryHandle library = LoadLibrary(ToUtf16(plugin));
-  const TWrapRequest request{PluginKind::Vst3Effect, "Probe", plugin.c_str(), nullptr};
-  Vst3Probe& probe = *Entry<GetVst3Probe>(library, "GetProbe")();
   host::Keeper keeper;
   host::Session session(host::Options(), Application->Handle());
   host::EditorWindow window(Application->Handle(), session.Plug(), {600, 400}, false);
-  session.Plug().HandleMessage(PlugMessage::CreateModule, 0, AddressOf(&request));
+  Vst3Probe& probe = AddVst3Probe(session);
   const host::Project project(session, window, keeper);
   int copies = 0;
   const std::function<void()> copy = [&] {

@@ -264,13 +264,19 @@ TEST_F(ModulesTest, SavesAndLoadsWholeStatesWhileAMessageIsShown) {
   } disk;
   TStreamAdapter stream(disk);
   EXPECT_THROW(Plug.SaveOrLoadState(&stream, 1), Exception);
-  ::unsetenv("MESHLO_TEST_FAULT");
   EXPECT_EQ(Plug.Map->Modules().size(), 2u) << "a failed save does not delay the newer state";
+
+  Load(project);
+  Host.Message = loadOthers;
+  ::setenv("MESHLO_TEST_FAULT", "idle:throw", 1);
+  Plug.IdleTick();
+  ::unsetenv("MESHLO_TEST_FAULT");
+  EXPECT_EQ(Plug.Map->Modules().size(), 2u);
 
   UseBuiltWrapper();
   Host.Message = loadOthers;
   AddFile("Missing", "/missing.so", 0);
-  EXPECT_EQ(messages, 5);
+  EXPECT_EQ(messages, 6);
   EXPECT_TRUE(Save() == other);
 
   Load(project);

@@ -3,7 +3,9 @@
 #include <random>
 #include <vector>
 
+#include "bindings/DynamicLibrary.h"
 #include "plugin/ModulesFixture.h"
+#include "plugins/Vst3Probe/Vst3Probe.h"
 #include "support/AudioThread.h"
 #include "support/MakeSound.h"
 #include "support/TemporaryFolder.h"
@@ -68,6 +70,45 @@ TEST_F(ModulesTest, ForgetsUnreportedChangesOfDeletedModules) {
   Expose(*Add("Gain"), 0);  // now has the same number
   Plug.IdleTick();
   EXPECT_THAT(Host.Calls("NotifyParamChanged"), IsEmpty());
+}
+
+/// Some plug-ins save their settings on the main thread, and make the calling thread wait.
+TEST_F(ModulesTest, ServesPluginsThatAnotherThreadSaves) {
+  UseBuiltWrapper();
+  const std::string path = TestPluginsDir() + "/Vst3Probe.so";
+  Vst3Probe& probe = *Entry<GetVst3Probe>(LoadLibrary(ToUtf16(path)), "GetProbe")();
+  ASSERT_TRUE(AddFile("Probe", path, PluginKind::Vst3Effect));
+  std::promise<void> saving, idle;
+  std::future_status answer{};
+  probe.Meanwhile = [&] {
+    saving.set_value();
+    answer = idle.get_future().wait_for(std::chrono::seconds(5));
+  };
+  const auto save = std::async(std::launch::async, [this] { Save(); });
+  saving.get_future().wait();
+  Plug.IdleTick();
+  idle.set_value();
+  save.wait();
+  EXPECT_EQ(answer, std::future_status::ready);
+}
+
+/// A host may wait for such a thread before it accepts a new latency.
+TEST_F(ModulesTest, IsSavedByAnotherThreadWhileItReportsALatency) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  std::future<void> save;
+  std::future_status saved{};
+  Host.WindowRequest = [&](std::int64_t request, std::int64_t, std::int64_t) -> std::optional<std::int64_t> {
+    if (request == HostRequest::LatencyChanged) {
+      save = std::async(std::launch::async, [this] { Save(); });
+      saved = save.wait_for(std::chrono::seconds(5));
+    }
+    return {};
+  };
+  module->SetOwnLatency(40);
+  Plug.Map->ApplyChanges();
+  Plug.IdleTick();
+  EXPECT_EQ(saved, std::future_status::ready);
 }
 
 /// The editor loads the images of new modules from disk at this time.
