@@ -28,6 +28,14 @@ bool Sleeps(const std::string& thread) {
   return name == std::string::npos || status[name + 2] == 'S';
 }
 
+/// Returns whether the thread waits for a disk whose driver is a program (FUSE). Such a thread also counts as sleeping.
+bool WaitsForFuse(const std::string& thread) {
+  std::ifstream file("/proc/self/task/" + thread + "/wchan");
+  std::string kernelFunction;
+  file >> kernelFunction;
+  return kernelFunction == "request_wait_answer";
+}
+
 /// Returns how long the thread has run. The time in which it waited for a free processor does not count.
 std::chrono::nanoseconds RunTimeOf(const std::string& thread) {
   std::ifstream file("/proc/self/task/" + thread + "/schedstat");
@@ -75,7 +83,7 @@ void PluginThreads::WaitUntilIdle() {
       Sleep& last = lastSleeps[thread];
       const auto runTime = RunTimeOf(thread);
       if (Sleeps(thread)) last = {now, runTime};
-      if (runTime - last.RunTime > MaxPoll) lastWork = now;
+      if (runTime - last.RunTime > MaxPoll || WaitsForFuse(thread)) lastWork = now;
       earliestSleep = std::min(earliestSleep, last.Time);
     }
     // A thread that is still awake after the pause may have found work, but no free processor. The threads need not

@@ -1,10 +1,17 @@
 #include "host/PluginThreads.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/fuse.h>
 #include <sched.h>
+#include <sys/mount.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
+#include <fstream>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -24,6 +31,40 @@ void StayOn(int processor) {
   CPU_ZERO(&processors);
   CPU_SET(processor, &processors);
   ::sched_setaffinity(0, sizeof processors, &processors);
+}
+
+/// Mounts a disk whose driver is a program. Only this process and its children see the disk. Returns the connection for
+/// the driver, or -1 if the system does not allow such disks.
+int MountFuseDisk(const char* folder) {
+  const std::string user = "0 " + std::to_string(::getuid()) + " 1", group = "0 " + std::to_string(::getgid()) + " 1";
+  if (::unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return -1;  // allows any user to mount
+  std::ofstream("/proc/self/setgroups") << "deny";
+  std::ofstream("/proc/self/uid_map") << user;
+  std::ofstream("/proc/self/gid_map") << group;
+  const int device = ::open("/dev/fuse", O_RDWR | O_NONBLOCK);
+  const std::string options = "fd=" + std::to_string(device) + ",rootmode=40000,user_id=0,group_id=0";
+  return ::mount("test", folder, "fuse", 0, options.c_str()) == 0 ? device : -1;
+}
+
+/// Answers each request after a millisecond, as if no file existed. When the driver exits, all requests fail.
+void DriveFuseDisk(int device, Clock::duration time) {
+  struct {
+    fuse_in_header Header;
+    char Data[FUSE_MIN_READ_BUFFER];
+  } request;
+  struct {
+    fuse_out_header Header;
+    fuse_init_out Version;
+  } answer{};
+  answer.Version.major = FUSE_KERNEL_VERSION;
+  answer.Version.minor = FUSE_KERNEL_MINOR_VERSION;
+  for (const auto end = Clock::now() + time; Clock::now() < end;) {
+    std::this_thread::sleep_for(1ms);
+    if (::read(device, &request, sizeof request) < 0) continue;
+    answer.Header = {sizeof answer, 0, request.Header.unique};
+    if (request.Header.opcode != FUSE_INIT) answer.Header = {sizeof answer.Header, -ENOENT, request.Header.unique};
+    ::write(device, &answer, answer.Header.len);
+  }
 }
 
 }  // namespace
@@ -63,4 +104,31 @@ TEST(PluginThreads, WaitsForAThreadWithoutAFreeProcessor) {
   });
   watched.HaveLoaded();
   EXPECT_TRUE(hasLoaded);
+}
+
+TEST(PluginThreads, WaitsForAThreadThatLooksForFilesOnAFuseDisk) {
+  constexpr int cannotMount = 2;
+  const pid_t program = ::fork();
+  if (program == 0) {
+    const int device = MountFuseDisk("/mnt");
+    if (device < 0) std::_Exit(cannotMount);
+    if (::fork() == 0) {
+      DriveFuseDisk(device, 1s);
+      std::_Exit(0);
+    }
+    ::close(device);
+    meshlo::host::PluginThreads watched;
+    std::atomic<bool> hasLoaded = false;
+    std::thread([&] {
+      while (::access("/mnt/sample.wav", R_OK) != 0 && errno == ENOENT) {
+      }
+      hasLoaded = true;
+    }).detach();
+    watched.HaveLoaded();
+    std::_Exit(hasLoaded ? 0 : 1);
+  }
+  int status = 0;
+  ::waitpid(program, &status, 0);
+  if (WEXITSTATUS(status) == cannotMount) GTEST_SKIP() << "needs permission to mount a disk";
+  EXPECT_EQ(status, 0);
 }
