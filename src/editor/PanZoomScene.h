@@ -118,6 +118,8 @@ class TPanZoomScene : public TScene {
   std::optional<std::vector<std::byte>> pendingView_;  // set until the scene has applied it in its final size
   TPoint pendingViewSize_;                             // size of the scene when the view was last applied
   int pendingViewTicks_ = 0;                           // ticks since the size last changed
+  TPointF appliedZoom_;                                // zoom after the view was last applied
+  TPoint appliedScroll_;                               // scroll position after the view was last applied
 };
 
 }  // namespace meshlo

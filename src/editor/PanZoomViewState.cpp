@@ -74,14 +74,18 @@ bool TPanZoomScene::ShowsAll(const TRectF& view) const {
 }
 
 /// Applies the view that was set last, and again whenever the size of the scene changes within the next ticks: the host
-/// gives a new editor its size only after it has shown it, and the window manager may then maximize the window.
+/// gives a new editor its size only after it has shown it, and the window manager may then maximize the window. Stops
+/// when the user zooms or scrolls.
 void TPanZoomScene::ApplyPendingView() {
   constexpr int lastTick = 50;  // about a second
   if (!pendingView_ || !ViewActive() || UpdateLocked()) return;
   const TPoint size{Width(), Height()};
   pendingViewTicks_ = std::exchange(pendingViewSize_, size) == size ? pendingViewTicks_ + 1 : 0;
-  if (pendingViewTicks_ == lastTick) return pendingView_.reset();
-  if (pendingViewTicks_ > 1) return;
+  if (pendingViewTicks_ > 1) {
+    const bool moved = TPointF{ZoomX(), ZoomY()} != appliedZoom_ || TPoint{HPos(), VPos()} != appliedScroll_;
+    if (moved || pendingViewTicks_ == lastTick) pendingView_.reset();
+    return;
+  }
   StoredView view;
   std::memcpy(&view, pendingView_->data(), sizeof view);
   history_.Clear();
@@ -112,6 +116,8 @@ void TPanZoomScene::ApplyPendingView() {
     BringContentIntoView();
   }
   minimap_->UpdateLayout();
+  appliedZoom_ = {ZoomX(), ZoomY()};
+  appliedScroll_ = {HPos(), VPos()};
 }
 
 }  // namespace meshlo

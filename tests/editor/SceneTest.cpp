@@ -413,6 +413,7 @@ TEST_F(Scenes, ShowsAllContentInTheFinalSize) {
   EXPECT_NEAR(second_->ControlRect().Right, scene_->Width() - scene_->EdgeMargin(), 1);
   scene_->SetZoom(3, 3);
   scene_->UpdateHint();
+  scene_->SetBounds(0, 0, 200, scene_->Height());
   scene_->UpdateHint();
   EXPECT_EQ(scene_->ZoomX(), 3) << "the user's zoom is kept";
 }
