@@ -154,8 +154,13 @@ void TVSTPlugin::RestoreChunk(std::vector<std::byte> chunk, bool asProgram) {
   chunk.resize(chunk.size() + TVst2State::ChunkRoom);  // some plug-ins read it as a string, up to a terminating zero
   Dispatch(effSetChunk, asProgram, size, chunk.data());
   hasChunk_ = true;
-  const ProcessingPause pause(*this);
-  Reset();
+  {
+    const ProcessingPause pause(*this);
+    Reset();
+  }
+  // Some plug-ins report their parameters before the new values apply. If these values were read again later, the host
+  // would take them for changes that the user makes after opening a project.
+  ReportLateValues();
 }
 
 /// Loads a bank that replaces all settings. If each program must be selected to read the names, the bank is loaded a

@@ -694,14 +694,23 @@ TEST_F(Vst2, KeepsTheTimeOfEachThreadSeparately) {
 }
 
 TEST_F(Vst2, ReportsValuesThatThePluginAppliesLate) {
+  probe_->Chunks = true;
   const auto plugin = Make();
   const auto set = [&](float value) { probe_->Effect->setParameter(probe_->Effect, 1, value); };
+  const auto reportAndSet = [&](float value) {
+    probe_->Host(probe_->Effect, audioMasterAutomate, 1, 0, nullptr, value);
+    set(value);  // as the plug-in's audio thread does
+  };
   set(0.25f);
-  probe_->Host(probe_->Effect, audioMasterAutomate, 1, 0, nullptr, 0.75f);
-  set(0.75f);  // as the plug-in's audio thread does
+  reportAndSet(0.75f);
   plugin->Idle();
   plugin->Idle();
   EXPECT_EQ(host_.Params, (std::vector<std::pair<int, float>>{{1, 0.25f}, {1, 0.75f}}));
+
+  host_.Params.clear();
+  probe_->OnSetChunk = [&] { reportAndSet(0.5f); };
+  Load(*plugin, Save(*plugin));
+  EXPECT_EQ(host_.Params, (std::vector<std::pair<int, float>>{{1, 0.75f}, {1, 0.5f}})) << "before the state is loaded";
 }
 
 TEST_F(Vst2, HandlesCallsOfAClosedPlugin) {

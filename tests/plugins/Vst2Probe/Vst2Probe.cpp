@@ -78,6 +78,7 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
     case effSetChunk:
       if (probe.CrashInSetChunk) *static_cast<volatile int*>(nullptr) = 0;
       if (probe.ChunkSelectsFirst) plugin.Program = 0;
+      if (probe.OnSetChunk) probe.OnSetChunk();
       probe.Chunk.assign(static_cast<char*>(ptr), static_cast<std::size_t>(value));
       return 1;
     case effProcessEvents: {

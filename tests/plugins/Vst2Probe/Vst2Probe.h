@@ -42,6 +42,7 @@ struct Vst2Probe {
   std::string Vendor = "Maker VST";
   std::string ParamNames[3] = {"Param 0", "Param 1", "Param 2"};
   std::function<void()> OnLoad;              // called while a plug-in is being loaded
+  std::function<void()> OnSetChunk;          // called while a chunk is being restored
   std::array<std::uint8_t, 16> Vst3Class{};  // the identifier of its VST 3 version, if it reports one
 
   // What the host has done.
