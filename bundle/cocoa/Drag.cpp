@@ -17,6 +17,7 @@
 #include "bundle/cocoa/KeyWindow.h"
 #include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/Window.h"
+#include "bundle/cocoa/X11.h"
 #include "bundle/cocoa/X11Drop.h"
 
 namespace meshlo::cocoa {
@@ -242,7 +243,8 @@ std::int32_t QNRunDrag(const BridgeDragData* data, std::int32_t allowed, BridgeD
   if (!urls.isEmpty()) mime->setUrls(urls);
   if (data->Text) mime->setText(FromBridge(data->Text));
 
-  auto* drag = new QDrag(&native);  // deletes itself afterwards
+  // Deletes itself when the files have been read. Another program may do that after the window has closed.
+  auto* drag = new QDrag(qGuiApp);
   drag->setMimeData(mime);
   std::optional<DropWatch> watch;
   if (feedback) watch.emplace(feedback, context);
@@ -255,6 +257,9 @@ std::int32_t QNRunDrag(const BridgeDragData* data, std::int32_t allowed, BridgeD
   };
   QObject::connect(drag, &QDrag::actionChanged, drag, showEffect);
   showEffect(lastAction);
+  // The menu that the files are dragged out of may still have grabbed the pointer. If the drop opens a dialog, its
+  // title bar and other programs would not receive clicks.
+  if (HasX11() && native.type() == Qt::ToolTip) UngrabX11Pointer(QtDisplay());
   const Qt::DropAction done = drag->exec(ToActions(allowed));
   ForgetButtons();
   return ToEffects(done);

@@ -303,6 +303,8 @@ void GrabX11Pointer(Display* qtDisplay, std::uintptr_t window) {
                GrabModeAsync, None, None, CurrentTime);
 }
 
+void UngrabX11Pointer(Display* qtDisplay) { XUngrabPointer(qtDisplay, CurrentTime); }
+
 void GrabX11Shortcuts(Display* qtDisplay, std::uintptr_t window) {
   const auto grab = [&](int code, unsigned modifiers) {
     XGrabKey(qtDisplay, code, modifiers, window, False, GrabModeAsync, GrabModeAsync);

@@ -58,6 +58,7 @@ void ConfirmX11Embedding(std::uintptr_t window);
 /// While the window is shown, sends it all mouse events outside of Qt's windows. Other programs' windows, title bars
 /// and the desktop do not receive them.
 void GrabX11Pointer(Display* qtDisplay, std::uintptr_t window);
+void UngrabX11Pointer(Display* qtDisplay);
 /// Sends Escape, which closes the window, and Ctrl+S, which saves, to the window even while a window inside it has the
 /// keyboard focus.
 void GrabX11Shortcuts(Display* qtDisplay, std::uintptr_t window);

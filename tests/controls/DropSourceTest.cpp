@@ -59,6 +59,12 @@ class DragOut : public MenuTest {
     }));
     return to - from;
   }
+  void PullItemOut() {
+    const TPoint at = PointOf(Top(), 0);
+    Menu->MenuMouseMove(at);
+    Menu->MenuMouseDown(mbLeft, at);
+    Menu->MenuMouseMove({at.X + 20, at.Y + 40});
+  }
   void ItemClick(TObject*) {
     if (Menu->Dragging) Result = DragFromPopupMenu(*Menu, *source_);
   }
@@ -136,23 +142,42 @@ TEST_F(DragOut, MenuItemsAreDraggedAtFullSize) {
                                  On<&DragOut::ItemClick>(this));
   item->Flags = qmfDraggable;
   int width = 0, shownWidth = 0;
+  TWatch<TQuickPopupMenuWindow> pressed;
   DuringDrag = [&] {
+    ASSERT_TRUE(pressed && pressed->Visible()) << "Wayland and touch screens would end the drag";
+    EXPECT_EQ(pressed->Width() * pressed->Height(), 1);
     ASSERT_TRUE(Thumb());
     EXPECT_EQ(Thumb()->FadePos(), 0);
     shownWidth = Thumb()->Bounds().Width();
   };
   Cocoa.QNPrepareDrag(DropEffect::Copy);
   Open([&] {
-    const TPoint at = PointOf(Top(), 0);
+    pressed = Top();
     width = Top()->ItemRectOnScreen(0).Width();
-    Menu->MenuMouseMove(at);
-    Menu->MenuMouseDown(mbLeft, at);
-    Menu->MenuMouseMove({at.X + 20, at.Y + 40});
+    PullItemOut();
     Settle();
   });
   EXPECT_EQ(Result, drDropCopy);
   EXPECT_GT(width, 300);
   EXPECT_EQ(shownWidth, width + 2);
+  EXPECT_FALSE(pressed);
+}
+
+TEST_F(DragOut, AMenuCanBeFreedDuringItsDrag) {
+  AddItem(u"State", nullptr, On<&DragOut::ItemClick>(this))->Flags = qmfDraggable;
+  TWatch<TQuickPopupMenuWindow> pressed;
+  DuringDrag = [&] {
+    FreeAndNil(Menu);
+    Settle();
+    EXPECT_TRUE(pressed && pressed->Visible());
+  };
+  Cocoa.QNPrepareDrag(DropEffect::Copy);
+  Open([&] {
+    pressed = Top();
+    PullItemOut();
+  });
+  EXPECT_FALSE(Menu);
+  EXPECT_FALSE(pressed);
 }
 
 TEST_F(DragOut, ExceptionsOfTheHandlerEndTheDrag) {
@@ -229,6 +254,33 @@ TEST_F(DisplayedDrag, FilesAreWrittenWhenTheMouseButtonIsReleased) {
     EXPECT_EQ(source_->Execute(), allow ? drDropCopy : drCancel);
     EXPECT_EQ(watcher.Log, allow ? "write take " : "write ");
   }
+}
+
+/// The other program reads the files after the menu has been freed.
+TEST_F(DisplayedDrag, MenuItemsCanBeDroppedOnOtherPrograms) {
+  struct Program {
+    int Steps = 0;
+    std::string Taken{};
+    void Use(TObject*) {
+      constexpr int release = 20, read = 40;
+      if (++Steps <= release) UseMouse(Steps < release ? PointerEvent::Move : PointerEvent::Release, Steps, Steps);
+      if (Steps < release || Steps > read) Taken += TakeDroppedFiles();
+    }
+  } program;
+  OpenForeignWindow(0, 50, 50, 0xC0FFEE);
+  AddItem(u"State", nullptr, On<&DragOut::ItemClick>(this))->Flags = qmfDraggable;
+  TTimer* const timer = New<TTimer>(Form);
+  timer->SetInterval(20);
+  Open([&] {
+    const TPoint at = PointOf(Top(), 0);
+    UseMouse(PointerEvent::Move, at.X, at.Y);
+    UseMouse(PointerEvent::Press, at.X, at.Y);
+    ASSERT_TRUE(RunUntil([] { return IsKeyDown(VK_LBUTTON); }));
+    timer->SetOnTimer(On<&Program::Use>(&program));
+    ASSERT_TRUE(RunUntil([&] { return !Top(); }));
+  });
+  EXPECT_TRUE(RunUntil([&] { return !program.Taken.empty(); }));
+  EXPECT_EQ(program.Taken, "file:///tmp/kick.wav\r\n");
 }
 
 /// Pictures of dragged thumbnails at three scales, for visual checks.

@@ -132,7 +132,8 @@ std::uint32_t ScreenPixel(int x, int y) {
 
 void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb) {
   const auto w = static_cast<unsigned>(width), h = static_cast<unsigned>(height);
-  const Window window = XCreateSimpleWindow(Connection(), parent, 0, 0, w, h, 0, 0, rgb);
+  const Window window =
+      XCreateSimpleWindow(Connection(), parent ? parent : DefaultRootWindow(Connection()), 0, 0, w, h, 0, 0, rgb);
   XSelectInput(Connection(), window, KeyPressMask);
   XChangeProperty(Connection(), window, XInternAtom(Connection(), "XdndAware", False), XA_ATOM, 32, PropModeReplace,
                   reinterpret_cast<const unsigned char*>(&DropVersion), 1);

@@ -16,7 +16,8 @@ void SetDotsPerInch(int value);
 bool WindowExists(std::uintptr_t window);
 /// Returns the color of the screen at a point, as 0xRRGGBB.
 std::uint32_t ScreenPixel(int x, int y);
-/// Opens a window like one of another program, in the top left corner of `parent`. It is filled with one color.
+/// Opens a window like one of another program, in the top left corner of `parent`, or of the screen if that is 0. The
+/// window is filled with one color.
 void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb);
 /// Opens such a window, but hidden until ShowEmbeddedWindows finds a message that its parent has embedded it.
 void OpenWaitingForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb);

@@ -58,6 +58,7 @@ void SetQuickMenuOwner(TControl* control) { menuOwner = control; }
 
 void TQuickPopupMenu::Destroy() {
   CloseWindow(nullptr);
+  if (dragWindow_) dragWindow_->Release();
   if (ActiveQuickMenu == this) ActiveQuickMenu = nullptr;
   RemoveAnimationsOf(this);
   Super::Destroy();
@@ -174,6 +175,7 @@ void TQuickPopupMenu::RunUntilClosed() {
 }
 
 void TQuickPopupMenu::PostChosen() {
+  if (dragWindow_) dragWindow_->Release();  // frees it after the click, and after the drag that it starts
   if (!chosen_) return;
   PostMessage(GetPopupListWindow(), WM_COMMAND, chosenCommand_,
               reinterpret_cast<std::int64_t>(std::exchange(chosen_, nullptr)));
@@ -289,7 +291,7 @@ void TQuickPopupMenu::CloseWindow(TQuickPopupMenuWindow* window) {
       const AtExit dismiss([&] {
         if (!top->Menu()) return;
         windows_.pop_back();
-        top->Dismiss();
+        top->Dismiss(top == dragWindow_);
         closed = true;
       });
       OnCloseWindow(this, top);
@@ -397,12 +399,14 @@ bool TQuickPopupMenu::DragOut(TPoint point) {
   DragImage = window->RenderItemImage(index);
   DragHotSpot = {point.X - rect.Left, point.Y - rect.Top};
   Dragging = true;
+  dragWindow_ = window;
   ItemAction(window, index);
   return true;
 }
 
 TDragResult TQuickPopupMenu::DoDragDrop(TDropFileSource& source) {
   const TWatch alive(this);
+  const TControlWatch pressed(dragWindow_);
   const AtExit done([&] {
     if (alive) DragImage.reset();
   });

@@ -145,6 +145,7 @@ class TQuickPopupMenu : public TPopupMenu {
   std::optional<TPoint> windowOrigin_;
 
   std::optional<TPoint> lastPoint_, dragStart_;
+  TWatch<TQuickPopupMenuWindow> dragWindow_;  // the window out of which an item is dragged
 
   // Search for an item by typing its name
   String typed_;                // letters and digits so far

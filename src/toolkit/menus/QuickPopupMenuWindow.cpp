@@ -51,11 +51,12 @@ void TQuickPopupMenuWindow::Attach(TQuickPopupMenu* menu, TMenuItem* parentItem,
   RegisterAnimation(Animate, this);
 }
 
-void TQuickPopupMenuWindow::Dismiss() {
+void TQuickPopupMenuWindow::Dismiss(bool isPressed) {
   menu_ = nullptr;
   RemoveAnimationsOf(this);
   if (MouseCapture()) SetMouseCapture(false);
   ReleaseQuickCapture(scrollBar_);
+  if (isPressed) return SetBounds(Left(), Top(), 1, 1);
   Hide();
   Release();
 }

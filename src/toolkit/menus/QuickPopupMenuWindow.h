@@ -45,8 +45,9 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
 
   /// Must be called once, before anything else. `level` is 0 for the first window of a menu.
   void Attach(TQuickPopupMenu* menu, TMenuItem* parentItem, int level);
-  /// Detaches the window from its menu, hides it, and frees it later.
-  void Dismiss();
+  /// Detaches the window from its menu, hides it, and frees it later. A pressed window only becomes tiny, because on
+  /// Wayland and on touch screens, a drag would end if the window disappeared. The menu must release it later.
+  void Dismiss(bool isPressed);
   TQuickPopupMenu* Menu() const { return menu_; }
   /// Returns the item whose sub-items are shown, or nullptr if it has been freed.
   TMenuItem* ParentItem() const { return parentItem_; }
