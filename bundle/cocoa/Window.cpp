@@ -313,6 +313,9 @@ void Window::NativeStateChanged(Qt::WindowStates states) {
 
 void Window::CloseRequested() {
   if (Blocked()) return;
+  // On Wayland, a window can be asked to close while a menu of its plug-in is open. GTK's menus have grabbed the mouse
+  // and the keyboard, and would never release them.
+  if (Editor::ShowsMenu(*this) && X11PointerIsGrabbed()) return;
   const BridgeHandle self = Handle();
   if (Send(WindowEvent::CloseButton) == 0 && Find(self)) Close();
 }

@@ -190,6 +190,15 @@ bool X11ShowsMenu(std::uintptr_t window) {
   });
 }
 
+bool X11PointerIsGrabbed() {
+  Display* display = Connection();
+  if (!display) return false;
+  // The server does not let a hidden window grab the pointer, but first checks whether another program has grabbed it.
+  static const Window hidden = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+  return XGrabPointer(display, hidden, False, 0, GrabModeAsync, GrabModeAsync, None, None, CurrentTime) ==
+         AlreadyGrabbed;
+}
+
 bool SendX11Key(std::uintptr_t window, bool down, std::uint32_t key, std::uint32_t modifiers) {
   Display* display = Connection();
   const Window listener = display ? FindKeyListener(display, window) : None;

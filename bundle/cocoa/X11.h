@@ -32,6 +32,8 @@ int X11Socket(Display* qtDisplay);
 bool X11ListensToKeys(std::uintptr_t window);
 /// Returns whether the program that paints inside this window also shows a menu.
 bool X11ShowsMenu(std::uintptr_t window);
+/// Returns whether another program or a plug-in has grabbed the mouse, as menus of GTK do.
+bool X11PointerIsGrabbed();
 /// Sends a press or release of a key to the first window inside `window` that listens to keys. Returns false if none
 /// does. `key` and `modifiers` are X11 values.
 bool SendX11Key(std::uintptr_t window, bool down, std::uint32_t key, std::uint32_t modifiers);

@@ -493,6 +493,13 @@ TEST_F(CocoaDisplay, ReceivesEscapeAndCtrlSWhileAForeignWindowHasTheFocus) {
   TypeKey(Escape);
   EXPECT_TRUE(RunUntil([&] { return CountForeignKeys() > 0; })) << "closes the menu";
   EXPECT_EQ(events.Count(WindowEvent::KeyDown), 0);
+  events.Then = [](TEventData& event) { event.Result = event.Kind == WindowEvent::CloseButton; };
+  for (const bool isGrabbed : {false, true}) {
+    if (isGrabbed) GrabForeignPointer();
+    QCloseEvent request;
+    QCoreApplication::sendEvent(QGuiApplication::topLevelAt({200, 150}), &request);
+    EXPECT_EQ(events.Count(WindowEvent::CloseButton), 1) << "a menu would never release the mouse";
+  }
 }
 
 TEST_F(CocoaDisplay, RequestsTheFocusAgainIfTheWindowManagerMovesIt) {

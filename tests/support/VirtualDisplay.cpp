@@ -193,6 +193,11 @@ void OpenForeignPopup(int x, int y, bool isMenu) {
   XSync(Connection(), False);
 }
 
+void GrabForeignPointer() {
+  XGrabPointer(Connection(), DefaultRootWindow(Connection()), False, 0, GrabModeAsync, GrabModeAsync, None, None,
+               CurrentTime);
+}
+
 void SupportUserTimeWindows() {
   const Atom supported = XInternAtom(Connection(), "_NET_WM_USER_TIME_WINDOW", False);
   XChangeProperty(Connection(), DefaultRootWindow(Connection()), XInternAtom(Connection(), "_NET_SUPPORTED", False),

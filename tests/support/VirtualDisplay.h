@@ -28,6 +28,8 @@ std::vector<int> TakeReportedWidths(std::uintptr_t window);
 void OpenForeignDialog(int x, int y, int ownerX, int ownerY);
 /// Opens a menu or a tool tip like one of a foreign window.
 void OpenForeignPopup(int x, int y, bool isMenu);
+/// Grabs the mouse, as some menus of foreign windows do.
+void GrabForeignPointer();
 /// Announces a feature that most window managers have: Qt then adds a hidden window to each of its windows.
 void SupportUserTimeWindows();
 /// Announces a panel at the bottom of the screen, as a window manager does.
