@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <climits>
 
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
@@ -141,8 +142,7 @@ void EditorWindow::HandleEvent(TEventData& event) {
       return FitContent();
     case WindowEvent::CloseButton:
       event.Result = 1;
-      CallAfterMenu(OnClose);
-      return;
+      return PressCloseButton();
     case WindowEvent::KeyDown: {
       const auto& key = event.As<BridgeKey>();
       event.Result = PressKey(MacKeyCodeToVK(key.KeyCode, key.Character), KeysToShiftState(key.Modifiers));
@@ -157,6 +157,12 @@ bool EditorWindow::PressKey(int key, TShiftState shift) {
   if (key != 'S' || shift != ssCtrl || !OnSave) return false;
   CallAfterMenu(OnSave);
   return true;
+}
+
+void EditorWindow::PressCloseButton() {
+  // A press outside closes an open menu. Otherwise, the menu would cover the question whether to save the project.
+  if (GetSharedPopupWindow()) SendMessage(GetCapture(), WM_LBUTTONDOWN, 0, PointToLParam({SHRT_MIN, SHRT_MIN}));
+  CallAfterMenu(OnClose);
 }
 
 /// Calls the function now or, if a menu is just closing, after the chosen command. The menu posts that command only

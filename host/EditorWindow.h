@@ -35,6 +35,7 @@ class EditorWindow {
   void SetTitle(const std::string& text);
   /// Handles a key that no control in the window has used. Returns whether it was used here.
   bool PressKey(int key, TShiftState shift);
+  void PressCloseButton();
 
   void BringToFront();
   /// Adapts the window after the editor has changed its size.

@@ -166,6 +166,19 @@ TEST_F(SaveAfterMenuTest, SavesAChoiceThatWasJustMade) {
   EXPECT_EQ(log.Text, "choice save save ");
 }
 
+TEST_F(SaveAfterMenuTest, ClosesAnOpenMenuBeforeTheWindow) {
+  AddItem(u"Two", AddItem(u"One"));
+  host::Session session(host::Options(), Application->Handle());
+  host::EditorWindow window(Application->Handle(), session.Plug(), {600, 400}, false);
+  bool isMenuOpen = true;
+  window.OnClose = [&] { isMenuOpen = IsQuickMenuActive(); };
+  Open([&] {
+    Menu->ItemAction(Top(), 0);
+    window.PressCloseButton();
+  });
+  EXPECT_FALSE(isMenuOpen);
+}
+
 using ProjectCopyTest = meshlo::testing::ToolkitTest;
 
 TEST_F(ProjectCopyTest, IsUpdatedSoonAfterASlowCopy) {
