@@ -243,7 +243,7 @@ std::int32_t QNRunDrag(const BridgeDragData* data, std::int32_t allowed, BridgeD
   if (!urls.isEmpty()) mime->setUrls(urls);
   if (data->Text) mime->setText(FromBridge(data->Text));
 
-  // Deletes itself when the files have been read. Another program may do that after the window has closed.
+  // Deletes itself when the files have been read, which may be after the window has closed.
   auto* drag = new QDrag(qGuiApp);
   drag->setMimeData(mime);
   std::optional<DropWatch> watch;

@@ -39,7 +39,7 @@ bool ReadWrapperContents(TStream& stream, TWrapperContents& contents);
 /// Returns whether both states belong to the same plug-in, even if its file was moved.
 bool AreSamePlugin(const TWrapperContents& a, const TWrapperContents& b);
 /// Returns whether both names can belong to the same vendor. Some vendors append the plug-in format to their name. An
-/// empty name belongs to any vendor.
+/// empty name can belong to any vendor.
 bool MayBeSameVendor(StringView a, StringView b);
 
 /// Reads the state at the position of the stream. Parameter values are read only if `withParams` is set and their

@@ -153,8 +153,8 @@ void TModularPlugin::BuildEventPorts() {
     AddIO(std::move(port));
     return added;
   };
-  // A native effect that sends MIDI is a graph. It takes notes only while it has a port for them, but its next preset
-  // may need the saved connections. Other effects would get a port without a function.
+  // A native effect that sends MIDI contains a graph of its own. It takes notes only while that graph has a port for
+  // them, but its next preset may need the saved connections. Other effects would get a port without a function.
   const bool mayTakeNotes = plugin_->SendsMidi && !plugin_->IsWrapper() && FindSaved(true, 0, PortType::Event).ID;
   if ((plugin_->TakesNotes || mayTakeNotes) && !voiceInput_) {
     voiceInput_ = static_cast<TModularInput*>(add(true, u"Voice/MIDI input", 0, true));

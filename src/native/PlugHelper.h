@@ -23,7 +23,8 @@ class TPlugHelper {
   void Remove(TNativeVanticPlug& plug);
   /// Starts the periodic calls of the instance's UITick.
   void StartTicks(TNativeVanticPlug& plug);
-  /// Also starts the ticks. EditorHidden ends them, unless the instance KeepsTicking.
+  /// Starts the ticks and the search for hints under the mouse. EditorHidden ends both, except for the ticks of an
+  /// instance that KeepsTicking.
   void EditorShown(TNativeVanticPlug& plug);
   void EditorHidden(TNativeVanticPlug& plug);
 

@@ -28,7 +28,7 @@ class THostPorts {
   /// Call this after restoring ports. It registers them with the host. Ports that the host lacks stay silent.
   void Register();
   /// Call this after the host's inputs or outputs have changed. deleteLost: deletes the ports that the host no longer
-  /// has. Ports of a loaded graph that the host has never had stay, because the user may add them one by one.
+  /// has. Ports of a loaded graph that the host has never had stay: in the host, the user may add them one by one.
   void Update(bool deleteLost);
 
   /// Returns a port of the host's main input or output, or nullptr if there is none. The user can hide such ports. With

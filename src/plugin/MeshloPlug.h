@@ -277,7 +277,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   TFileCollector fileCollector_{*this};
   std::string displayName_;  // as last returned to the host
 
-  /// Held during ticks, and while a thread other than the main one saves or loads the state.
+  /// Held while hosted plug-ins get idle time, and while a thread other than the main one saves or loads the state.
   std::recursive_mutex idleLock_;
   std::recursive_mutex linkLock_;
   TParamLinkTable links_;

@@ -155,13 +155,13 @@ void TMeshloPlug::EndUITicksWhenHidden() {
 }
 
 void TMeshloPlug::UITick() {
-  // Never wait for a thread that saves or loads the state, because a plug-in may make it wait for this one.
+  // Do not wait for a thread that saves or loads the state: a plug-in may make that thread wait for this one.
   std::unique_lock lock(idleLock_, std::try_to_lock);
   if (!lock) return;
   // A plug-in may run a dialog in its idle time.
   DelayLoading([this] { ForEachPlugin([](TModularPlugin& module) { module.Idle(); }); });
   if (!editorHidden_) Editor->Tick();
-  lock.unlock();  // the host may wait for that thread before it accepts the changes below
+  lock.unlock();  // before it accepts the changes below, the host may wait for a thread that saves the state
   FlushParamNotifications();
   ReportLatency();
 }

@@ -103,7 +103,7 @@ TEST_F(UnopenedEditorTest, GivesPluginsIdleTime) {
   { const host::EditorWindow window(Application->Handle(), session->Plug(), {600, 400}, false); }
   EXPECT_TRUE(reportsLatency(70)) << "the window was closed again";
   std::thread([&] { session.reset(); }).join();
-  RunFor(50ms);  // a timer that another thread has deleted would crash
+  RunFor(50ms);  // crashes if the timer still calls the deleted instance
 }
 
 using SaveElsewhereTest = meshlo::testing::ToolkitTest;
