@@ -144,10 +144,11 @@ bool TModularPlugin::SetCurrentPreset(int index) {
   if (index < 0) return false;
   if (const PresetFile* file = FindPresetFile(index)) return LoadPreset(PathOf(*file));
   if (index < ProgramCount()) {
-    // Native plug-ins change their programs without a gap in the sound.
-    if (plugin_->IsWrapper()) plugin_->SuspendProcessing();
+    const bool suspends = plugin_->IsWrapper();  // native plug-ins change their programs without a gap in the sound
+    if (suspends) plugin_->SuspendProcessing();
     plugin_->SetCurrentProgram(index);
-    plugin_->IsWrapper() ? EndNotesAndResume() : EndSentNotes();
+    EndSentNotes();
+    if (suspends) plugin_->ResumeProcessing();
   }
   if (plugin_ && !plugin_->HasFailed()) ChoosePreset(index);
   return true;  // also after a crash, so that StepPreset stops

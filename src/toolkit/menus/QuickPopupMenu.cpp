@@ -406,7 +406,7 @@ bool TQuickPopupMenu::DragOut(TPoint point) {
 
 TDragResult TQuickPopupMenu::DoDragDrop(TDropFileSource& source) {
   const TWatch alive(this);
-  const TControlWatch pressed(dragWindow_);
+  const TControlWatch kept(dragWindow_);
   const AtExit done([&] {
     if (alive) DragImage.reset();
   });
