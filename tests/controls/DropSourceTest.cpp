@@ -68,6 +68,7 @@ class DragOut : public MenuTest {
   void ItemClick(TObject*) {
     if (Menu->Dragging) Result = DragFromPopupMenu(*Menu, *source_);
   }
+  void FreeMenu(TObject*) { FreeAndNil(Menu); }
 
   std::function<void()> DuringDrag;
   TDragResult Result = drCancel;
@@ -178,6 +179,16 @@ TEST_F(DragOut, AMenuCanBeFreedDuringItsDrag) {
   });
   EXPECT_FALSE(Menu);
   EXPECT_FALSE(pressed);
+
+  Menu = New<TQuickPopupMenu>(Form);
+  AddItem(u"State")->Flags = qmfDraggable;
+  Menu->OnCloseMenu = On<&DragOut::FreeMenu>(this);
+  Open([&] {
+    pressed = Top();
+    PullItemOut();
+  });
+  EXPECT_FALSE(Menu);
+  EXPECT_FALSE(pressed) << "the menu was freed before the drag could begin";
 }
 
 TEST_F(DragOut, ExceptionsOfTheHandlerEndTheDrag) {
