@@ -196,7 +196,7 @@ void Window::SetShown(bool shown) {
   }
   UpdateNative();
   if (!shown) return LeaveKeyWindow(*this);
-  if (becomesKey_) SetKeyWindow(this);
+  if (becomesKey_ && Visible()) SetKeyWindow(this);  // not in a hidden window, which may open without becoming key
 }
 
 void Window::SetZOrder(bool front) {
