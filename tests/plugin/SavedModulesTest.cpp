@@ -319,6 +319,13 @@ TEST_F(ModulesTest, PlacesModulesWithoutSavedPositionsSeparately) {
   EXPECT_EQ(seen.size(), 3u);
 }
 
+TEST_F(ModulesTest, GivesNewModulesNoIDOfAHostNode) {
+  Load(state::Version() + state::Global(TModularMap::FromNodeID) + state::End());
+  const TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  EXPECT_GE(module->ID, +TModularMap::FirstID);
+}
+
 /// Without this message, the host would overwrite a project that can still be repaired.
 TEST_F(ModulesTest, ReportsDamagedPortsOfAModule) {
   ASSERT_TRUE(Add("Gain"));
