@@ -431,6 +431,10 @@ TEST_F(ModulesTest, ReplacesAMissingPluginWithASilentPlaceholder) {
   module->SetParamValue(0, 0, 0.25f);
   module->SetCaption(u"Quieter");
   Expose(*module, 0);
+  // The last port, which is that of the parameter, takes the place of the hidden one.
+  for (int i = 0; i < 2; ++i) module->AddPortGroup(true);
+  module->HideIO(module->ActiveInputs[1]);
+  ASSERT_EQ(module->ActiveInputs[1]->IOType, PortType::Param);
   const std::string saved = Save();
 
   std::filesystem::rename(installed, moved);
