@@ -104,7 +104,7 @@ class TGraphEditor {
   /// The view of the scene as projects store it: opaque bytes, and the scroll position.
   virtual std::vector<std::byte> GetSceneRecord() = 0;
   virtual void SetSceneRecord(std::span<const std::byte> record) = 0;
-  virtual std::pair<std::int32_t, std::int32_t> GetViewSize() = 0;
+  virtual std::pair<std::int32_t, std::int32_t> GetScrollPosition() = 0;
   /// Returns the number of display pixels per pixel at 96 per inch.
   virtual float DisplayScale() = 0;
 };

@@ -138,7 +138,7 @@ void TWindowEditor::FinishLoad() {
   form_->SheetChanged();
 }
 
-std::pair<std::int32_t, std::int32_t> TWindowEditor::GetViewSize() {
+std::pair<std::int32_t, std::int32_t> TWindowEditor::GetScrollPosition() {
   return {form_->Scene->HPos(), form_->Scene->VPos()};
 }
 

@@ -48,7 +48,7 @@ class TWindowEditor final : public TGraphEditor {
   void SetState(const TEditorState& state) override { form_->SetState(state); }
   std::vector<std::byte> GetSceneRecord() override { return form_->Scene->GetViewState(); }
   void SetSceneRecord(std::span<const std::byte> record) override { form_->Scene->SetViewState(record); }
-  std::pair<std::int32_t, std::int32_t> GetViewSize() override;
+  std::pair<std::int32_t, std::int32_t> GetScrollPosition() override;
   float DisplayScale() override { return form_->DispMetrics().Scale; }
 
  private:
