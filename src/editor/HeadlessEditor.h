@@ -34,7 +34,7 @@ class THeadlessEditor final : public TGraphEditor {
   void OpenPendingEditors() override { openEditors_ = std::move(pendingEditors_); }
   bool IsModuleEditorOpen(TModularPlugin& module) override;
   void HideAllPluginWindows() override {}
-  void SaveModulePreset(TModularPlugin&, bool, std::int64_t) override {}
+  void SaveModulePreset(TModularPlugin&, TQuickPopupMenu*) override {}
 
   void BeginUpdate() override {}
   void EndUpdate() override {}

@@ -38,7 +38,7 @@ class TWindowEditor final : public TGraphEditor {
   bool IsModuleEditorOpen(TModularPlugin& module) override;
   void HideAllPluginWindows() override { form_->HidePluginWindows(); }
   /// If `drag` is set, `menu` is the menu out of which the user drags the preset.
-  void SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t menu) override;
+  void SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* dragMenu) override;
 
   void BeginUpdate() override { form_->Scene->ChangeUpdateLock(true); }
   void EndUpdate() override { form_->Scene->ChangeUpdateLock(false); }
