@@ -130,7 +130,7 @@ class TPluginWindow {
   virtual bool ForwardKey(bool down, int key, TShiftState shift, std::int64_t extra) = 0;
 };
 
-/// Set by the editor layer at startup. While it is nullptr, hosted plug-ins have no windows.
+/// Set when the editor layer creates an editor with windows. Until then, hosted plug-ins have no windows.
 extern std::unique_ptr<TPluginWindow> (*CreatePluginWindow)();
 
 }  // namespace meshlo
