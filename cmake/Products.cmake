@@ -8,7 +8,7 @@ function(meshlo_module target)
   add_library(${target} MODULE ${arg_SOURCES})
   set_target_properties(${target} PROPERTIES
     PREFIX "" OUTPUT_NAME ${arg_NAME} SUFFIX "${arg_SUFFIX}" LIBRARY_OUTPUT_DIRECTORY ${arg_FOLDER})
-  target_include_directories(${target} PRIVATE ${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR})
+  target_include_directories(${target} PRIVATE ${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR}/libs ${CMAKE_SOURCE_DIR}/orvane)
   target_link_libraries(${target} PRIVATE ${arg_LINK})
   # Export only functions with C names, and none that come from templates of the C++ library.
   target_link_options(${target} PRIVATE -Wl,--exclude-libs,ALL -Wl,--version-script=${CMAKE_SOURCE_DIR}/cmake/exports.map)
@@ -36,6 +36,6 @@ meshlo_module(meshlo NAME Meshlo_x64 FOLDER ${MESHLO_PLUGINS_DIR}/Effects/Meshlo
   SOURCES ${CMAKE_SOURCE_DIR}/src/plugin/Entry.cpp LINK plugin)
 
 # The plug-in's scanner starts this program, and looks for it in the plug-in's folder.
-add_executable(plugin-check ${CMAKE_SOURCE_DIR}/check/main.cpp)
+add_executable(plugin-check ${CMAKE_SOURCE_DIR}/src/plugindb/PluginCheckMain.cpp)
 target_link_libraries(plugin-check PRIVATE plugindb)
 set_target_properties(plugin-check PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${MESHLO_PLUGINS_DIR}/Effects/Meshlo)

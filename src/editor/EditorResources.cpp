@@ -9,8 +9,8 @@
 #include "platform/Numbers.h"
 #include "raster/QuickFont.h"
 #include "runtime/MainQueue.h"
-#include "settings/MakerPlugins.h"
 #include "toolkit/look/DispMetrics.h"
+#include "vantic/MakerPlugins.h"
 #include "vantic/PathManagerWrapper.h"
 
 namespace meshlo {

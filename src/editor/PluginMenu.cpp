@@ -3,9 +3,9 @@
 #include "hosting/StateFile.h"
 #include "platform/Files.h"
 #include "platform/StringList.h"
-#include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
 #include "vantic/HostText.h"
+#include "vantic/MakerPlugins.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {

@@ -4,12 +4,12 @@
 #include <cmath>
 #include <cstring>
 
-#include "audio/ChannelSample.h"
 #include "audio/TimeStretch.h"
 #include "audio/WAVWriter.h"
 #include "bindings/abi/GlyphFont.h"
 #include "controls/DropSourceEx.h"
 #include "controls/ValueMenu.h"
+#include "hosting/ChannelSample.h"
 #include "modules/PluginWindow.h"
 #include "platform/FileNames.h"
 #include "platform/Files.h"

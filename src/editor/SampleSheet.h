@@ -3,9 +3,9 @@
 #include <array>
 #include <vector>
 
-#include "audio/ChannelSampleParams.h"
 #include "controls/VectorWheel.h"
 #include "controls/WAVScope.h"
+#include "hosting/ChannelSampleParams.h"
 #include "toolkit/buttons/CellSelector.h"
 #include "toolkit/buttons/CheckBoxes.h"
 #include "toolkit/buttons/QuickCombo.h"

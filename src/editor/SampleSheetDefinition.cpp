@@ -2,10 +2,10 @@
 #include <cmath>
 #include <cstddef>
 
-#include "audio/ChannelSampleText.h"
 #include "bindings/Clipboard.h"
 #include "controls/DropSourceEx.h"
 #include "editor/SampleSheet.h"
+#include "hosting/ChannelSampleText.h"
 
 // The controls of the page for a module's sample. Lengths are in pixels at 96 per inch.
 

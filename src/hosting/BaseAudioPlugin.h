@@ -35,8 +35,8 @@ struct TBusTable {
   void Reset(int first);
 };
 
-/// Hosts one plug-in. Each plug-in format has a class derived from this one. The wrapper (wrapper/) and the scanner use
-/// it, and the format's TPluginFormat (plugindb) finds the plug-ins and creates these objects.
+/// Hosts one plug-in. Each plug-in format has a class derived from this one. The wrapper (orvane/wrapper) and the
+/// scanner use it, and the format's TPluginFormat (plugindb) finds the plug-ins and creates these objects.
 ///
 /// The constructor loads the plug-in, fills in the properties that it reports, creates its editor and sets Valid. If
 /// Valid stays false, ErrorText contains the reason, and the creator deletes the object.

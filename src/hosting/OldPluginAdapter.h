@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "hosting/WrapperState.h"
-#include "settings/MakerPlugins.h"
+#include "vantic/MakerPlugins.h"
 
 namespace meshlo {
 

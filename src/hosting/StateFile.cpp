@@ -8,7 +8,7 @@
 #include "hosting/PluginKinds.h"
 #include "platform/Files.h"
 #include "platform/TextFormats.h"
-#include "settings/MakerPlugins.h"
+#include "vantic/MakerPlugins.h"
 
 namespace meshlo {
 

@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "audio/ChannelSampleParams.h"
+#include "hosting/ChannelSampleParams.h"
 #include "runtime/Streams.h"
 
 // The host's event-stream files with the extension ".ovs": presets of plug-ins, and the files of the plug-in database.

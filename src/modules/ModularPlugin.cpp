@@ -9,8 +9,8 @@
 #include "platform/FileNames.h"
 #include "platform/Numbers.h"
 #include "runtime/MainQueue.h"
-#include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
+#include "vantic/MakerPlugins.h"
 
 namespace meshlo {
 namespace {

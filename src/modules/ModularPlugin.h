@@ -9,8 +9,8 @@
 #include <thread>
 #include <vector>
 
-#include "audio/ChannelSample.h"
 #include "graph/ModularMap.h"
+#include "hosting/ChannelSample.h"
 #include "hosting/PresetFormats.h"
 #include "modules/HeldNotes.h"
 #include "modules/HeldPedals.h"

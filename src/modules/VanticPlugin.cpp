@@ -18,7 +18,7 @@
 #include "platform/StreamAdapter.h"
 #include "runtime/Scope.h"
 #include "runtime/SpanStream.h"
-#include "settings/MakerPlugins.h"
+#include "vantic/MakerPlugins.h"
 #include "vantic/NativePlugLibrary.h"
 
 namespace meshlo {

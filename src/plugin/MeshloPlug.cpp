@@ -3,7 +3,7 @@
 #include "native/PlugHelper.h"
 #include "plugindb/PluginScanner.h"
 #include "runtime/MainQueue.h"
-#include "settings/MakerPlugins.h"
+#include "vantic/MakerPlugins.h"
 #include "vantic/NativePlugLibrary.h"
 
 namespace meshlo {

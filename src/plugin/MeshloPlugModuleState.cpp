@@ -8,8 +8,8 @@
 #include "plugin/SavedState.h"
 #include "plugindb/PluginLocator.h"
 #include "runtime/SpanStream.h"
-#include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
+#include "vantic/MakerPlugins.h"
 
 // Saves and restores hosted modules. Main thread.
 

@@ -8,8 +8,8 @@
 #include "plugindb/PluginLocator.h"
 #include "plugindb/PluginScanner.h"
 #include "runtime/Scope.h"
-#include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
+#include "vantic/MakerPlugins.h"
 
 // Adding and removing hosted modules. Main thread.
 

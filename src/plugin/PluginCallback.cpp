@@ -9,7 +9,7 @@
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
 #include "runtime/SpanStream.h"
-#include "settings/MakerPlugins.h"
+#include "vantic/MakerPlugins.h"
 
 namespace meshlo {
 

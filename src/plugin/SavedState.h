@@ -7,9 +7,9 @@
 #include <utility>
 #include <vector>
 
-#include "audio/ChannelSample.h"
 #include "editor/GraphEditor.h"
 #include "graph/ModularMap.h"
+#include "hosting/ChannelSample.h"
 #include "plugin/ControllerRecords.h"
 
 namespace meshlo {

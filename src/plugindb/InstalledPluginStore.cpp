@@ -11,7 +11,7 @@
 #include "plugindb/PluginFormat.h"
 #include "runtime/DiskName.h"
 #include "runtime/Scope.h"
-#include "settings/MakerPlugins.h"
+#include "vantic/MakerPlugins.h"
 
 // Writes the database. Other processes can read it at any time, and several can write it at the same time. Each
 // therefore writes a folder of its own, which replaces the old one when it is complete.

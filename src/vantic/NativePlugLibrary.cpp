@@ -2,8 +2,8 @@
 
 #include "bindings/DynamicLibrary.h"
 #include "platform/Files.h"
-#include "settings/MakerPlugins.h"
 #include "vantic/GatePlug.h"
+#include "vantic/MakerPlugins.h"
 
 namespace meshlo {
 namespace {

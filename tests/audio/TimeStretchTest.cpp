@@ -5,7 +5,6 @@
 #include <cmath>
 #include <random>
 
-#include "audio/ChannelSampleSteps.h"
 #include "audio/Samples.h"
 #include "audio/Tones.h"
 #include "bindings/SignalLibrary.h"
@@ -191,7 +190,7 @@ TEST_F(TimeStretch, KeepsSlicesOnTheirBeatsAfterACut) {
     sample.AddRegion(u"", i * Beat, Marker);
     sample.Regions.back().BeatPosition = i;
   }
-  CropFraction(sample, 0.5, 1);
+  sample.Crop(2 * Beat, 4 * Beat - 1);
   ASSERT_TRUE(TimeStretchSample(sample, 3 * Beat, smSlices, 1, 1.5 * Beat));
   EXPECT_NEAR(static_cast<double>(FindHit(sample, 0)), 0, 60);
   EXPECT_NEAR(static_cast<double>(FindHit(sample, Beat)), 1.5 * Beat, 60);

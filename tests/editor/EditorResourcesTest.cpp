@@ -2,10 +2,10 @@
 
 #include "platform/Files.h"
 #include "runtime/Streams.h"
-#include "settings/MakerPlugins.h"
 #include "settings/PathManager.h"
 #include "support/HomeFolder.h"
 #include "support/ToolkitFixture.h"
+#include "vantic/MakerPlugins.h"
 #include "vantic/PathManagerWrapper.h"
 
 using namespace meshlo;

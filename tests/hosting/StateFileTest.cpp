@@ -7,10 +7,10 @@
 #include "hosting/EventStream.h"
 #include "hosting/PluginKinds.h"
 #include "hosting/WrapperState.h"
-#include "settings/MakerPlugins.h"
 #include "support/Fuzz.h"
 #include "support/Hex.h"
 #include "support/TemporaryFolder.h"
+#include "vantic/MakerPlugins.h"
 
 namespace meshlo {
 namespace {

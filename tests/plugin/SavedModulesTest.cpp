@@ -6,13 +6,13 @@
 #include "plugin/SavedState.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
 #include "plugins/Vst3Probe/Vst3Probe.h"
-#include "settings/MakerPlugins.h"
 #include "support/ChunkTree.h"
 #include "support/MakeSound.h"
 #include "support/Paths.h"
 #include "support/StateBuilder.h"
 #include "support/TemporaryFolder.h"
 #include "support/Wrapper.h"
+#include "vantic/MakerPlugins.h"
 
 using namespace meshlo;
 using namespace meshlo::StateChunk;

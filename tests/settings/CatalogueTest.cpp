@@ -2,10 +2,10 @@
 
 #include "settings/CatalogueCipher.h"
 #include "settings/CatalogueFile.h"
+#include "settings/TestCatalogue.h"
 #include "support/Fuzz.h"
 #include "support/Hex.h"
 #include "support/HomeFolder.h"
-#include "tests/settings/TestCatalogue.h"
 
 using namespace meshlo;
 

@@ -7,9 +7,9 @@
 #include "bindings/abi/Translator.h"
 #include "platform/Files.h"
 #include "settings/PathManager.h"
+#include "settings/TestCatalogue.h"
 #include "settings/Translation.h"
 #include "support/HomeFolder.h"
-#include "tests/settings/TestCatalogue.h"
 
 using namespace meshlo;
 

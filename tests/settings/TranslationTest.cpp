@@ -3,9 +3,9 @@
 #include "platform/Files.h"
 #include "platform/StringList.h"
 #include "settings/PluralForms.h"
+#include "settings/TestCatalogue.h"
 #include "settings/TranslationInstance.h"
 #include "support/HomeFolder.h"
-#include "tests/settings/TestCatalogue.h"
 
 using namespace meshlo;
 

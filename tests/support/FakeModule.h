@@ -3,7 +3,7 @@
 #include <functional>
 #include <optional>
 
-#include "audio/ChannelSample.h"
+#include "hosting/ChannelSample.h"
 #include "modules/PluginWindow.h"
 
 namespace meshlo::testing {

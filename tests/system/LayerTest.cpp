@@ -1,13 +1,12 @@
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
+#include <map>
+#include <set>
 #include <sstream>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "support/Paths.h"
 
@@ -15,49 +14,62 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// Returns the layers from the bottom up. A file may include headers of its own layer and of those before it. The
-/// folders of "toolkit" count as layers.
-std::vector<std::string> Layers() {
-  std::istringstream names(MESHLO_LAYERS);
-  std::vector<std::string> layers{std::istream_iterator<std::string>(names), {}};
-  const auto toolkit = std::ranges::find(layers, "toolkit");
-  if (toolkit == layers.end()) return layers;
-  constexpr const char* Folders[] = {"look", "painting", "forms", "scrolling", "menus", "text", "buttons"};
-  std::vector<std::string> inside;
-  for (const char* folder : Folders) inside.push_back(std::string("toolkit/") + folder);
-  layers.insert(layers.erase(toolkit), inside.begin(), inside.end());
+/// The folders of "toolkit" are layers, too. Each can use those before it.
+constexpr const char* ToolkitFolders[] = {"look", "painting", "forms", "scrolling", "menus", "text", "buttons"};
+
+/// Returns the layers, each with all layers whose headers it may include.
+std::map<std::string, std::set<std::string>> Layers() {
+  std::map<std::string, std::set<std::string>> layers;
+  std::istringstream lines(MESHLO_LAYERS);  // "runtime,platform runtime,bindings platform"
+  for (std::string line; std::getline(lines, line, ',');) {
+    std::istringstream names(line);
+    std::string layer;
+    names >> layer;
+    std::set<std::string> allowed;
+    for (std::string used; names >> used;) allowed.insert(layers.at(used).begin(), layers.at(used).end());
+    if (layer == "toolkit") {
+      for (const std::string folder : ToolkitFolders) {
+        allowed.insert("toolkit/" + folder);
+        layers["toolkit/" + folder] = allowed;
+      }
+    } else {
+      allowed.insert(layer);
+    }
+    layers[layer] = allowed;
+  }
   return layers;
 }
 
-int LayerOf(const std::string& path) {
-  static const std::vector<std::string> layers = Layers();
-  const auto found =
-      std::ranges::find_if(layers, [&](const std::string& name) { return path.starts_with(name + "/"); });
-  return found == layers.end() ? -1 : static_cast<int>(found - layers.begin());
+/// Returns the layer of a file, such as "window" or "toolkit/menus".
+std::string LayerOf(const std::string& path) {
+  const std::size_t start = path.starts_with("toolkit/") ? std::string_view("toolkit/").size() : 0;
+  return path.substr(0, path.find('/', start));
 }
 
 }  // namespace
 
-TEST(Layers, NoIncludePointsUpward) {
-  const fs::path root = fs::path(SourceDir()) / "src";
+TEST(Layers, IncludeOnlyWhatTheyName) {
+  const auto layers = Layers();
   constexpr std::string_view start = "#include \"";
-  int read = 0;
-  for (const auto& entry : fs::recursive_directory_iterator(root)) {
-    const std::string extension = entry.path().extension().string();
-    if (extension != ".h" && extension != ".cpp" && extension != ".inc") continue;
-    const std::string file = fs::relative(entry.path(), root).string();
-    const int layer = LayerOf(file);
-    EXPECT_GE(layer, 0) << file << " is in no layer";
-    ++read;
-    std::ifstream stream(entry.path());
-    std::string line;
-    for (int number = 1; std::getline(stream, line); ++number) {
-      if (!line.starts_with(start)) continue;
-      const std::string target = line.substr(start.size(), line.rfind('"') - start.size());
-      const int below = LayerOf(target);
-      EXPECT_TRUE(target.find("..") == std::string::npos && below >= 0 && below <= layer)
-          << file << ":" << number << " includes " << target;
+  for (const char* const part : {"/libs", "/src"}) {
+    const fs::path root = SourceDir() + part;
+    int read = 0;
+    for (const auto& entry : fs::recursive_directory_iterator(root)) {
+      const std::string extension = entry.path().extension().string();
+      if (extension != ".h" && extension != ".cpp" && extension != ".inc") continue;
+      const std::string file = fs::relative(entry.path(), root).string();
+      const auto layer = layers.find(LayerOf(file));
+      ASSERT_NE(layer, layers.end()) << file << " is in no layer";
+      ++read;
+      std::ifstream stream(entry.path());
+      std::string line;
+      for (int number = 1; std::getline(stream, line); ++number) {
+        if (!line.starts_with(start)) continue;
+        const std::string target = line.substr(start.size(), line.rfind('"') - start.size());
+        EXPECT_TRUE(layer->second.contains(LayerOf(target)) && target.find("..") == std::string::npos)
+            << file << ":" << number << " includes " << target;
+      }
     }
+    EXPECT_GT(read, 0) << root;
   }
-  EXPECT_GT(read, 0);
 }

@@ -300,7 +300,7 @@ TEST_P(ContactSheet, FrameStyles) {
 
 /// Returns the codes of a glyph file, in the order of the file.
 std::vector<char16_t> GlyphCodes(const char* file) {
-  std::ifstream lines(SourceDir() + "/bundle/artwork/Fonts/" + file);
+  std::ifstream lines(SourceDir() + "/orvane/bundle/artwork/Fonts/" + file);
   std::vector<char16_t> codes;
   for (std::string line; std::getline(lines, line);) {
     const std::string name = line.substr(0, line.find(' '));

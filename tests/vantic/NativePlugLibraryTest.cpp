@@ -6,10 +6,10 @@
 
 #include "bindings/DynamicLibrary.h"
 #include "host/HostObject.h"
-#include "settings/MakerPlugins.h"
 #include "support/Paths.h"
 #include "support/TemporaryFolder.h"
 #include "vantic/GatePlug.h"
+#include "vantic/MakerPlugins.h"
 
 using namespace meshlo;
 

@@ -1,9 +1,9 @@
 #include <cmath>
 #include <numbers>
 
-#include "audio/ChannelSampleSteps.h"
 #include "audio/WAVSample.h"
 #include "dsp/Kernels.h"
+#include "hosting/ChannelSampleSteps.h"
 #include "platform/Numbers.h"
 #include "runtime/Scope.h"
 

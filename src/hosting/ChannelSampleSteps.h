@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "audio/ChannelSampleParams.h"
 #include "dsp/RenderRate.h"
+#include "hosting/ChannelSampleParams.h"
 
 // The steps that turn a loaded sample into the one that a module plays, in this order.
 

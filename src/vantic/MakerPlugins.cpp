@@ -1,4 +1,4 @@
-#include "settings/MakerPlugins.h"
+#include "vantic/MakerPlugins.h"
 
 #include <algorithm>
 

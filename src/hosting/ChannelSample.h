@@ -2,8 +2,8 @@
 
 #include <functional>
 
-#include "audio/ChannelSampleSteps.h"
 #include "audio/WAVSample.h"
+#include "hosting/ChannelSampleSteps.h"
 
 namespace meshlo {
 

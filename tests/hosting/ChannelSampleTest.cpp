@@ -1,4 +1,4 @@
-#include "audio/ChannelSample.h"
+#include "hosting/ChannelSample.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -6,13 +6,13 @@
 #include <cmath>
 #include <map>
 
-#include "audio/ChannelSampleText.h"
 #include "audio/Samples.h"
 #include "audio/TimeStretch.h"
 #include "audio/Tones.h"
 #include "audio/WAVWriter.h"
 #include "bindings/SignalLibrary.h"
 #include "bindings/abi/Translator.h"
+#include "hosting/ChannelSampleText.h"
 #include "runtime/Scope.h"
 #include "settings/TranslationInstance.h"
 #include "support/Fuzz.h"

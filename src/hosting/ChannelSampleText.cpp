@@ -1,4 +1,4 @@
-#include "audio/ChannelSampleText.h"
+#include "hosting/ChannelSampleText.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "audio/ChannelSample.h"
+#include "hosting/ChannelSample.h"
 
 #include <chrono>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "audio/ChannelSampleSteps.h"
+#include "hosting/ChannelSampleSteps.h"
 
 #include <cmath>
 #include <utility>

@@ -2,7 +2,7 @@
 
 #include "hosting/PluginKinds.h"
 #include "plugindb/PluginScanner.h"
-#include "settings/MakerPlugins.h"
+#include "vantic/MakerPlugins.h"
 #include "window/WindowApi.h"
 
 namespace meshlo::host {
