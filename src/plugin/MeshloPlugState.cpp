@@ -129,7 +129,7 @@ TSavedState TMeshloPlug::SaveState() {
                     .Scene = Editor->GetSceneRecord(),
                     .HostPorts = hostPorts_->Save(),
                     .Connections = Map->GetConnections(),
-                    .ViewSize = Editor->GetViewSize()};
+                    .ScrollPosition = Editor->GetScrollPosition()};
   std::vector<TTabSize>& sizes = state.Editor->State.TabSizes;
   sizes = ScaledSizes(std::move(sizes), 1 / Editor->DisplayScale(), std::nearbyint);
   {
