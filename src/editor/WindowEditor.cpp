@@ -137,8 +137,8 @@ bool TWindowEditor::IsModuleEditorOpen(TModularPlugin& module) {
          std::ranges::find(form_->OpeningEditors, module.ID) != form_->OpeningEditors.end();
 }
 
-void TWindowEditor::SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t menu) {
-  drag ? form_->DragModulePreset(module, *reinterpret_cast<TQuickPopupMenu*>(menu)) : form_->SaveModulePreset(module);
+void TWindowEditor::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* dragMenu) {
+  dragMenu ? form_->DragModulePreset(module, *dragMenu) : form_->SaveModulePreset(module);
 }
 
 /// Called before the modules are deleted. A drag of a deleted box would never end, and a menu could have commands for
@@ -160,7 +160,7 @@ void TWindowEditor::FinishLoad() {
   form_->SheetChanged();
 }
 
-std::pair<std::int32_t, std::int32_t> TWindowEditor::GetViewSize() {
+std::pair<std::int32_t, std::int32_t> TWindowEditor::GetScrollPosition() {
   return {form_->Scene->HPos(), form_->Scene->VPos()};
 }
 

@@ -65,7 +65,7 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   void StepPreset(int delta) override;
   void SelectPreset(int index) override;
   int GetCurrentPreset() override;
-  void SavePresetAs(bool drag, std::int64_t menu) override;
+  void SavePresetAs(TQuickPopupMenu* dragMenu) override;
   bool GetMenuAsTree() override;
   void SetMenuAsTree(bool value) override;
   void ShowPluginInBrowser() override;
