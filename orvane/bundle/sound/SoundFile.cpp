@@ -48,8 +48,8 @@ constexpr std::size_t MaxAllocation = 1 << 27;
 /// of a file may not match its contents. Playlists are left out: they lead to other files, and FFmpeg would wait
 /// forever for the next part of a broadcast.
 constexpr char Formats[] =
-    "aac,ac3,aiff,amr,ape,asf,au,avi,caf,dsf,dts,dtshd,eac3,flac,flv,iff,ircam,loas,matroska,mov,mp3,mpc,mpc8,mpeg,"
-    "mpegts,nistsphere,ogg,oma,rm,sox,tak,tta,voc,w64,wav,wv,xwma";
+    "aac,ac3,aiff,amr,ape,asf,au,avi,avr,caf,dsf,dts,dtshd,eac3,flac,flv,hcom,iff,ircam,loas,matroska,mov,mp3,mpc,mpc8,"
+    "mpeg,mpegts,nistsphere,ogg,oma,rm,sox,tak,tta,voc,w64,wav,wv,xwma";
 
 class MediaSound final : public SoundFile {
  public:
