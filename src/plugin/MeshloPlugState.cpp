@@ -183,8 +183,9 @@ void TMeshloPlug::LoadEditor(const TSavedEditor& saved) {
 }
 
 void TMeshloPlug::LoadGraph(TSavedState& state) {
-  // New modules and ports must get higher IDs than all saved ones. Damaged states may contain an ID of a host node.
-  Map->NextID = std::max(state.NextID, TModularMap::FirstID);
+  // New modules and ports must get higher IDs than all saved ones. A damaged state may contain an ID of a host node, or
+  // one after which few are left.
+  Map->NextID = std::clamp<std::uint64_t>(state.NextID, TModularMap::FirstID, INT64_MAX / 2);
   unitCounter = state.Counter;
   if (state.NeedsDefaultModule()) AddDefaultModule();
 
@@ -217,7 +218,6 @@ void TMeshloPlug::LoadGraph(TSavedState& state) {
   for (const auto& module : Map->Modules()) {  // damaged states may lack positions
     if (!placed.contains(module.get())) Editor->PlaceModule(*module, AutomaticPlace, false);
   }
-  Map->NextID = std::max<std::uint64_t>(Map->NextID, state.NextID);
   MakePortIDsUnique();
   linkVelocity_ = state.LinkVelocity;
   Map->SetThreadingEnabled(state.ThreadingEnabled);

@@ -319,11 +319,14 @@ TEST_F(ModulesTest, PlacesModulesWithoutSavedPositionsSeparately) {
   EXPECT_EQ(seen.size(), 3u);
 }
 
-TEST_F(ModulesTest, GivesNewModulesNoIDOfAHostNode) {
-  Load(state::Version() + state::Global(TModularMap::FromNodeID) + state::End());
-  const TModularPlugin* const module = Add("Gain");
-  ASSERT_TRUE(module);
-  EXPECT_GE(module->ID, +TModularMap::FirstID);
+TEST_F(ModulesTest, GivesNewModulesValidIDsAfterADamagedState) {
+  for (const std::int64_t next : {std::int64_t{TModularMap::FromNodeID}, INT64_MAX}) {
+    Load(state::Version() + state::Global(next) + state::End());
+    const TModularPlugin* const module = Add("Gain");
+    ASSERT_TRUE(module);
+    EXPECT_GE(module->ID, +TModularMap::FirstID);
+    EXPECT_LT(module->ID, std::uint64_t{INT64_MAX});
+  }
 }
 
 /// Without this message, the host would overwrite a project that can still be repaired.
