@@ -37,7 +37,6 @@ class TWindowEditor final : public TGraphEditor {
   void OpenPendingEditors() override;
   bool IsModuleEditorOpen(TModularPlugin& module) override;
   void HideAllPluginWindows() override { form_->HidePluginWindows(); }
-  /// If `drag` is set, `menu` is the menu out of which the user drags the preset.
   void SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* dragMenu) override;
 
   void BeginUpdate() override { form_->Scene->ChangeUpdateLock(true); }

@@ -407,7 +407,7 @@ class TVanticPlug {
 
   /// Deletes the plug-in. The host may then unload its library.
   virtual void DestroySelf() = 0;
-  /// Handles a PlugMessage. SongPosition and SkippedFrames may arrive on the audio thread.
+  /// Handles a PlugMessage. SongPosition, ParamInfo and SkippedFrames may arrive on the audio thread.
   virtual std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) = 0;
   /// Called regularly, as requested with HostRequest::IdleMode.
   virtual void IdleTick() = 0;
@@ -488,6 +488,7 @@ class TVanticPlugHost {
   virtual void AddStereoRamped(const float* source, float* destination, std::int32_t frames, float targetLeft,
                                float targetRight, float* currentLeft, float* currentRight) = 0;
   /// Lets the user edit a text in a buffer of 261 bytes. The low byte of the result is non-zero if the user accepted.
+  /// Main thread only.
   virtual std::int64_t PromptText(std::int64_t tag, char* text, std::int64_t value, std::int64_t flags) = 0;
   virtual std::int64_t HostCall27(std::int64_t index, std::int64_t value) = 0;
   virtual std::int64_t HostCall28(std::int64_t index, std::int64_t value) = 0;
