@@ -22,7 +22,7 @@ namespace {
 constexpr int Frames = test::HostedPlugin::Frames;
 
 /// The least that a VST 3 plug-in needs from its host.
-class Application final : public HostObject<vst3::IHostApplication> {
+class Application final : public Vst3Object<vst3::IHostApplication> {
   vst3::tresult getName(vst3::TChar* name) override {
     *name = 0;
     return vst3::kResultOk;
@@ -105,7 +105,7 @@ void RenderVst3Directly(benchmark::State& state) {
   void* object = nullptr;
   factory->createInstance(SwapIdOrder(id).data(), IComponent::Iid.data(), &object);
   const PluginRef<IComponent> component(static_cast<IComponent*>(object));
-  const auto application = MakeHostObject<Application>();
+  const auto application = MakeVst3Object<Application>();
   component->initialize(application.get());
   const auto processor = component.Query<IAudioProcessor>();
   ProcessSetup setup{kRealtime, kSample32, Frames, 44100};
@@ -121,7 +121,7 @@ void RenderVst3Directly(benchmark::State& state) {
   data.numInputs = data.numOutputs = 1;
   data.inputs = &inputs;
   data.outputs = &outputs;
-  const auto changes = MakeHostObject<TVST3ParameterChanges>();
+  const auto changes = MakeVst3Object<TVST3ParameterChanges>();
   data.outputParameterChanges = changes.get();
   for (auto step : state) {
     processor->process(data);

@@ -30,7 +30,7 @@ meshlo_layer(libs/toolkit window dsp settings)
 meshlo_layer(libs/controls toolkit audio)
 
 meshlo_layer(src/graph dsp)
-meshlo_layer(src/vantic settings)
+meshlo_layer(src/vantic bindings)
 meshlo_layer(src/hosting vantic audio window)
 meshlo_layer(src/vst hosting)
 meshlo_layer(src/plugindb vst)

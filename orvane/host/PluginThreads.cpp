@@ -94,7 +94,7 @@ void PluginThreads::WaitUntilIdle() {
   std::cerr << "A plug-in is still loading in the background. Its sound may be missing." << std::endl;
 }
 
-bool PluginThreads::HaveLoaded() {
+bool PluginThreads::WaitForLoading() {
   if (!std::ranges::includes(knownThreads_, Running())) WaitUntilIdle();
   return BytesRead() - std::exchange(lastBytesRead_, BytesRead()) >= MinFileSize;
 }

@@ -10,8 +10,8 @@ namespace meshlo::host {
 /// threads to load their files.
 class PluginThreads {
  public:
-  /// Waits until these threads are idle. Returns whether they have read files since the last call.
-  bool HaveLoaded();
+  /// Waits up to 60 seconds until these threads are idle. Returns whether they have read files since the last call.
+  bool WaitForLoading();
 
  private:
   static std::set<std::string> Running();

@@ -151,7 +151,7 @@ void LetPluginsLoad(Session& session, PluginThreads& threads, const Events& even
   const std::vector<float> source(2 * static_cast<std::size_t>(block));
   std::vector<float> discarded(source.size());
   // Some plug-ins finish restoring their state in a thread of their own, which would replace earlier settings.
-  bool haveLoaded = threads.HaveLoaded();
+  bool haveLoaded = threads.WaitForLoading();
   SendEvents(session.Plug(), events, Events::BeforeSound);
   const auto renderSilence = [&](int times) {
     for (int i = 0; i < times; ++i) {
@@ -159,13 +159,13 @@ void LetPluginsLoad(Session& session, PluginThreads& threads, const Events& even
         session.Plug().RenderEffect(source.data(), discarded.data(), block);
         session.Plug().IdleTick();
       }
-      haveLoaded |= threads.HaveLoaded();
+      haveLoaded |= threads.WaitForLoading();
     }
   };
   renderSilence(1);
   if (haveLoaded) renderSilence(steps);
   session.Plug().HandleMessage(PlugMessage::Reset, 0, 0);
-  if (threads.HaveLoaded()) renderSilence(steps);  // Some reverbs load their impulse response again after a reset.
+  if (threads.WaitForLoading()) renderSilence(steps);  // Some reverbs load their impulse response again after a reset.
 }
 
 /// Renders `frames` frames and removes the latency: the start is cut off, and the end is rendered for longer by the

@@ -62,7 +62,7 @@ constexpr TCommandLine RootLines[] = {
     {0, u"Multithread plugins on this map", Multithreading, true},
     {0, u"-"},
     {0, u"&About"},
-    {1, u"Meshlo v0", About},
+    {1, u"Meshlo v%s", About},
 };
 
 constexpr std::uint8_t SizeGroup = 1, PlaceGroup = 2;
@@ -101,7 +101,7 @@ void TSynthEditorForm::AddCommands(TQuickPopupMenu& menu, std::span<const TComma
     for (; line.Level < level; --level) parent = parent->Parent();
     level = line.Level;
     String caption = line.Caption.size() > 1 ? TranslateText(line.Caption) : String(line.Caption);
-    if (line.Command == About) caption = FormatText(u"%s v%s", {u"Meshlo", GetOwnProductVersion()});
+    if (line.Command == About) caption = FormatText(line.Caption, {GetOwnProductVersion()});
     TQuickMenuItem& item = *InsertQuickMenuItem(parent, -1, caption, {});
     item.Tag = static_cast<std::int64_t>(line.Command);
     if (line.Command != None && line.Command != AddPlugin && line.Command != About)

@@ -8,9 +8,9 @@
 namespace meshlo {
 
 void RequestPlaceInChain(TEditorOwner& owner) {
-  const auto& outputs = owner.GetMap().ToNode->ActiveInputs;
-  const auto main = std::ranges::find(outputs, true, &TModularInput::IsMain);
-  owner.ModuleRequest.ConnectPort = main == outputs.end() ? nullptr : *main;
+  const auto& inputs = owner.GetMap().ToNode->ActiveInputs;
+  const auto main = std::ranges::find(inputs, true, &TModularInput::IsMain);
+  owner.ModuleRequest.ConnectPort = main == inputs.end() ? nullptr : *main;
   owner.ModuleRequest.InChain = true;
 }
 

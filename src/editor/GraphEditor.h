@@ -13,6 +13,7 @@ namespace meshlo {
 
 class TModularModule;
 class TModularPlugin;
+class TQuickPopupMenu;
 
 struct TScenePoint {
   float X = -1;
@@ -92,7 +93,8 @@ class TGraphEditor {
   virtual void OpenPendingEditors() = 0;
   virtual bool IsModuleEditorOpen(TModularPlugin& module) = 0;
   virtual void HideAllPluginWindows() = 0;
-  virtual void SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t menu) = 0;
+  /// See TPluginFormCallbackIntf::SavePresetAs.
+  virtual void SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* dragMenu) = 0;
 
   /// Between these calls the graph changes as a whole, and the editor paints and lays out nothing.
   virtual void BeginUpdate() = 0;
@@ -105,7 +107,7 @@ class TGraphEditor {
   /// The view of the scene as projects store it: opaque bytes, and the scroll position.
   virtual std::vector<std::byte> GetSceneRecord() = 0;
   virtual void SetSceneRecord(std::span<const std::byte> record) = 0;
-  virtual std::pair<std::int32_t, std::int32_t> GetViewSize() = 0;
+  virtual std::pair<std::int32_t, std::int32_t> GetScrollPosition() = 0;
   /// Returns the number of display pixels per pixel at 96 per inch.
   virtual float DisplayScale() = 0;
 };

@@ -34,7 +34,7 @@ class THeadlessEditor final : public TGraphEditor {
   void OpenPendingEditors() override { openEditors_ = std::move(pendingEditors_); }
   bool IsModuleEditorOpen(TModularPlugin& module) override;
   void HideAllPluginWindows() override {}
-  void SaveModulePreset(TModularPlugin&, bool, std::int64_t) override {}
+  void SaveModulePreset(TModularPlugin&, TQuickPopupMenu*) override {}
 
   void BeginUpdate() override {}
   void EndUpdate() override {}
@@ -44,7 +44,7 @@ class THeadlessEditor final : public TGraphEditor {
   void SetState(const TEditorState& state) override { state_ = state; }
   std::vector<std::byte> GetSceneRecord() override { return sceneRecord_; }
   void SetSceneRecord(std::span<const std::byte> record) override;
-  std::pair<std::int32_t, std::int32_t> GetViewSize() override { return {}; }
+  std::pair<std::int32_t, std::int32_t> GetScrollPosition() override { return {}; }
   float DisplayScale() override { return 1; }
 
  private:

@@ -61,7 +61,7 @@ void TPresetMenu::PresetClicked(TObject* item) {
 }
 
 void TPresetMenu::SaveClicked(TObject*) {
-  if (TPluginFormCallbackIntf* plugin = Plugin()) plugin->SavePresetAs(Dragging, reinterpret_cast<std::int64_t>(this));
+  if (TPluginFormCallbackIntf* plugin = Plugin()) plugin->SavePresetAs(Dragging ? this : nullptr);
 }
 
 void TPresetMenu::TreeClicked(TObject* item) {

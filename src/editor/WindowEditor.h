@@ -38,7 +38,7 @@ class TWindowEditor final : public TGraphEditor {
   bool IsModuleEditorOpen(TModularPlugin& module) override;
   void HideAllPluginWindows() override { form_->HidePluginWindows(); }
   /// If `drag` is set, `menu` is the menu out of which the user drags the preset.
-  void SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t menu) override;
+  void SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* dragMenu) override;
 
   void BeginUpdate() override { form_->Scene->ChangeUpdateLock(true); }
   void EndUpdate() override { form_->Scene->ChangeUpdateLock(false); }
@@ -48,17 +48,19 @@ class TWindowEditor final : public TGraphEditor {
   void SetState(const TEditorState& state) override { form_->SetState(state); }
   std::vector<std::byte> GetSceneRecord() override { return form_->Scene->GetViewState(); }
   void SetSceneRecord(std::span<const std::byte> record) override { form_->Scene->SetViewState(record); }
-  std::pair<std::int32_t, std::int32_t> GetViewSize() override;
+  std::pair<std::int32_t, std::int32_t> GetScrollPosition() override;
   float DisplayScale() override { return form_->DispMetrics().Scale; }
 
  private:
   void SpreadModules();
+  TModularPlugin* FocusedPlugin();
   void OpenNextEditor();
 
   TEditorOwner& owner_;
   bool wasShown_ = false;
   const Owned<TSynthEditorForm> form_;
   std::vector<std::uint64_t> pendingEditors_;  // module IDs
+  std::uint64_t focusedModule_ = 0;            // the module whose window gets the keyboard focus when it returns
 };
 
 }  // namespace meshlo

@@ -9,6 +9,7 @@
 namespace meshlo {
 
 class TModularPlugin;
+class TQuickPopupMenu;
 
 /// Hosted modules reach the owner of the graph only through this interface, and the real host only through the owner.
 /// May be called on any thread.
@@ -40,7 +41,8 @@ class TModularPluginCallbackIntf {
   /// Returns an ID for a voice at an output of a plug-in.
   virtual std::uint64_t NextUniqueID() = 0;
   virtual String GetThumbnailAlias(StringView pluginName) = 0;
-  virtual void SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t menu) = 0;
+  /// See TPluginFormCallbackIntf::SavePresetAs.
+  virtual void SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* dragMenu) = 0;
   virtual void EditorOpened(TModularPlugin& module) = 0;
   virtual void EditorClosed(TModularPlugin& module) = 0;
   virtual bool GetMenuAsTree() = 0;

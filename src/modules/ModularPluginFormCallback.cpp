@@ -60,7 +60,7 @@ void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TVie
       window_->OpenEditor();
       if (sheet_ != -1) window_->SetActiveSheet(std::exchange(sheet_, -1));
       PlaceEditor(request, isNew);
-      window_->Show();
+      request.Quiet ? window_->ShowNoActivate() : window_->Show();
     }
   }
   UpdateEditorLimits();
@@ -192,8 +192,8 @@ void TModularPluginFormCallback::SelectPreset(int index) {
 
 int TModularPluginFormCallback::GetCurrentPreset() { return module_.GetCurrentPreset(); }
 
-void TModularPluginFormCallback::SavePresetAs(bool drag, std::int64_t menu) {
-  module_.Callback.SaveModulePreset(module_, drag, menu);
+void TModularPluginFormCallback::SavePresetAs(TQuickPopupMenu* dragMenu) {
+  module_.Callback.SaveModulePreset(module_, dragMenu);
 }
 
 bool TModularPluginFormCallback::GetMenuAsTree() { return module_.Callback.GetMenuAsTree(); }

@@ -15,6 +15,7 @@ struct TEditorOpenRequest {
   int X = 0;  // 0 and 0: at the last position of the window, or next to the anchor
   int Y = 0;
   bool KeepOpen = false;  // shows or hides the editor without closing it
+  bool Quiet = false;     // a new window leaves the keyboard focus where it is
   TViewHandle Anchor = 0;
 };
 enum class EditorMode { Show, Hide, Toggle };
@@ -64,7 +65,7 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   void StepPreset(int delta) override;
   void SelectPreset(int index) override;
   int GetCurrentPreset() override;
-  void SavePresetAs(bool drag, std::int64_t menu) override;
+  void SavePresetAs(TQuickPopupMenu* dragMenu) override;
   bool GetMenuAsTree() override;
   void SetMenuAsTree(bool value) override;
   void ShowPluginInBrowser() override;

@@ -220,6 +220,7 @@ void TModularPlugin::LoadPlaceholder(StringView name, const TIOIDList& ports) {
       AddIO(std::move(port));
     }
   }
+  ArrangeIOs(ports);
 }
 
 String TModularPlugin::ParamPortName(std::uint32_t portIndex) const {

@@ -16,6 +16,7 @@
 namespace meshlo {
 
 class TChannelSample;
+class TQuickPopupMenu;
 struct TMessage;
 
 /// Flags for keys that are passed to and from native plug-ins.
@@ -44,7 +45,9 @@ class TPluginFormCallbackIntf {
   virtual void StepPreset(int delta) = 0;
   virtual void SelectPreset(int index) = 0;
   virtual int GetCurrentPreset() = 0;
-  virtual void SavePresetAs(bool drag, std::int64_t menu) = 0;
+  /// Saves the settings as a preset. `dragMenu` is the menu out of which the user is dragging the preset. If it is
+  /// nullptr, the user chooses a file.
+  virtual void SavePresetAs(TQuickPopupMenu* dragMenu) = 0;
   virtual bool GetMenuAsTree() = 0;
   virtual void SetMenuAsTree(bool value) = 0;
   virtual void ShowPluginInBrowser() = 0;
@@ -102,6 +105,8 @@ class TPluginWindow {
   /// Opens the editor while the window is still hidden, so that the window appears with the right size.
   virtual void OpenEditor() = 0;
   virtual void Show() = 0;
+  /// Shows the window without moving the keyboard focus to it.
+  virtual void ShowNoActivate() = 0;
   virtual void Hide() = 0;
   virtual void BringToFront() = 0;
   virtual bool IsVisible() const = 0;
@@ -127,7 +132,7 @@ class TPluginWindow {
   virtual bool ForwardKey(bool down, int key, TShiftState shift, std::int64_t extra) = 0;
 };
 
-/// Set by the editor layer at startup. While it is nullptr, hosted plug-ins have no windows.
+/// Set when the editor layer creates an editor with windows. Until then, hosted plug-ins have no windows.
 extern std::unique_ptr<TPluginWindow> (*CreatePluginWindow)();
 
 }  // namespace meshlo

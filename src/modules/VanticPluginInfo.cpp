@@ -23,6 +23,9 @@ std::string OutputName(int index) {
   return index <= SendOutputs ? "Send " + std::to_string(index) : "Output " + std::to_string(index - SendOutputs);
 }
 
+/// Limits a value to the range from 0 to 1. NaN, which damaged presets may contain, becomes 0.
+float ToUnitRange(float value) { return value > 0 ? std::min(value, 1.0f) : 0.0f; }
+
 }  // namespace
 
 /// Returns how many buses of a direction are on by default.
@@ -120,7 +123,7 @@ float TVanticPlugin::ParamEntry::ToFloat(std::int32_t raw) const {
 std::int32_t TVanticPlugin::ParamEntry::FromFloat(float value) const {
   if (IsFloat()) return std::bit_cast<std::int32_t>(value);
   const double range = static_cast<double>(Maximum) - Minimum;
-  return static_cast<std::int32_t>(Minimum + std::nearbyint(range * std::clamp(value, 0.0f, 1.0f)));
+  return static_cast<std::int32_t>(Minimum + std::nearbyint(range * ToUnitRange(value)));
 }
 
 /// With `keepMarks`, parameters that were marked as floats stay marked. The marks last until the plug-in reports that
@@ -190,7 +193,7 @@ void TVanticPlugin::SetParamValue(int index, float value, bool updateEditor, boo
   std::int32_t raw = std::bit_cast<std::int32_t>(value);
   if (!entry.IsFloat()) {
     flags |= ParamAccess::FullScale;
-    raw = static_cast<std::int32_t>(std::nearbyint(static_cast<double>(FullScale()) * std::clamp(value, 0.0f, 1.0f)));
+    raw = static_cast<std::int32_t>(std::nearbyint(static_cast<double>(FullScale()) * ToUnitRange(value)));
   }
   AccessParam(index, raw, flags);
   if (!updateEditor) paramNotices_.PostUnique(0, index);

@@ -139,7 +139,7 @@ TSavedState TMeshloPlug::SaveState() {
                     .Scene = Editor->GetSceneRecord(),
                     .HostPorts = hostPorts_->Save(),
                     .Connections = Map->GetConnections(),
-                    .ViewSize = Editor->GetViewSize()};
+                    .ScrollPosition = Editor->GetScrollPosition()};
   std::vector<TTabSize>& sizes = state.Editor->State.TabSizes;
   sizes = ScaledSizes(std::move(sizes), 1 / Editor->DisplayScale(), std::nearbyint);
   ForEachPlugin([&](TModularPlugin& module) { state.Modules.push_back(SaveModule(module)); });
@@ -190,8 +190,8 @@ void TMeshloPlug::LoadEditor(const TSavedEditor& saved) {
 }
 
 void TMeshloPlug::LoadGraph(TSavedState& state) {
-  // New modules and ports must get higher IDs than all saved ones.
-  if (state.NextID != 0) Map->NextID = state.NextID;
+  // New modules and ports must get higher IDs than all saved ones. Damaged states may contain an ID of a host node.
+  Map->NextID = std::max(state.NextID, TModularMap::FirstID);
   unitCounter = state.Counter;
   if (state.NeedsDefaultModule()) AddDefaultModule();
 

@@ -79,8 +79,8 @@ void TPluginCallback::ParamValueChanged(TModularPlugin& module, int param, float
 
 String TPluginCallback::GetThumbnailAlias(StringView pluginName) { return meshlo::GetThumbnailAlias(pluginName); }
 
-void TPluginCallback::SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t menu) {
-  main_.Editor->SaveModulePreset(module, drag, menu);
+void TPluginCallback::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* dragMenu) {
+  main_.Editor->SaveModulePreset(module, dragMenu);
 }
 
 void TPluginCallback::EditorOpened(TModularPlugin& module) {

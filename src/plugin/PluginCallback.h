@@ -34,7 +34,7 @@ class TPluginCallback final : public TModularPluginCallbackIntf {
   void ParamValueChanged(TModularPlugin& module, int param, float value) override;
   std::uint64_t NextUniqueID() override { return nextUniqueID_++; }
   String GetThumbnailAlias(StringView pluginName) override;
-  void SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t menu) override;
+  void SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* dragMenu) override;
   void EditorOpened(TModularPlugin& module) override;
   void EditorClosed(TModularPlugin& module) override;
   bool GetMenuAsTree() override;

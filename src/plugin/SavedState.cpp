@@ -354,8 +354,8 @@ void WriteSavedState(TStream& stream, const TSavedState& state) {
   for (const TModularConnectionInfo& connection : state.Connections) {
     WriteBlock(ref, StateChunk::ConnectionEnd, [&] { WriteConnection(ref, connection); });
   }
-  const auto [width, height] = state.ViewSize;
-  WriteRecord(ref, StateChunk::View, TViewRecord().Put(0, 1.0f).Put(12, width).Put(16, height));
+  const auto [x, y] = state.ScrollPosition;
+  WriteRecord(ref, StateChunk::View, TViewRecord().Put(0, 1.0f).Put(12, x).Put(16, y));
   for (const auto& [module, place] : state.Positions) {
     const std::int64_t block = BeginChunkBlock(ref, 0);
     WriteRecord(ref, StateChunk::Position, TPositionRecord().Put(0, module).Put(8, place.X).Put(12, place.Y));
@@ -434,7 +434,7 @@ std::vector<std::byte> StateWithoutViews(std::span<const std::byte> bytes, int l
   TSavedState work = ReadSavedState(stream).value_or(TSavedState());
   if (work.Editor) work.Editor->State = {};
   work.Scene.clear();
-  work.ViewSize = {};
+  work.ScrollPosition = {};
   for (TSavedModule& module : work.Modules) {
     module.EditorOpen = false;
     module.EditorSize = {};

@@ -74,7 +74,7 @@ struct TSavedState {
   std::vector<std::pair<std::int32_t, std::uint64_t>> Links{};  // host parameter, ID of the port
   std::vector<TSavedHostPort> HostPorts{};
   std::vector<TModularConnectionInfo> Connections{};
-  std::pair<std::int32_t, std::int32_t> ViewSize{};
+  std::pair<std::int32_t, std::int32_t> ScrollPosition{};
   std::vector<std::pair<std::uint64_t, TScenePoint>> Positions{};  // by module ID
   TControllerRecords Controllers{};                                // only read, from states of old versions
 

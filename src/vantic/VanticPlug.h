@@ -161,7 +161,7 @@ namespace PlugMessage {
 enum : std::int64_t {
   ShowEditor = 0,      // value: parent view, 0 hides
   ProcessMode = 1,     // value
-  Reset = 2,           //
+  Reset = 2,           // no arguments
   BlockSize = 3,       // value: frames
   SampleRate = 4,      // value: Hz
   EditorSize = 5,      // index: int32[4], smallest and largest size; value: int32[2], steps; filled by the plug-in
@@ -171,7 +171,7 @@ enum : std::int64_t {
   SampleData = 10,     // value: the processed sample
   Active = 11,         // value: 0 or 1
   Playing = 12,        // value: 0 or 1
-  SongPosition = 13,   //
+  SongPosition = 13,   // no arguments
   TimeSignature = 14,  // value: TTimeSignature*
   CollectedFile = 15,  // index; returns a string
   Message17 = 17,      // value
@@ -186,12 +186,12 @@ enum : std::int64_t {
   HostLatencies = 30,      // index: input, value: output
   HostValue31 = 31,        // value
   DefaultActive = 32,      // index: 0 inputs, 1 outputs, 2 voice outputs; returns a count, or -1 for none
-  HideAllWindows = 34,     //
+  HideAllWindows = 34,     // no arguments
   Snapshot = 35,           // value: TSnapshotRequest*
   KeystrokePriority = 36,  // value: 0 or 1
   DisplayName = 37,        // returns a string
   VisibleArea = 39,        // value: int64[2], top left and bottom right of the visible area, x in the lower half
-  Loaded = 40,             //
+  Loaded = 40,             // no arguments
   Answer46 = 46,           // index, value
   DebugMode = 47,          // returns 0 or 1
   Message48 = 48,          // index, value
@@ -281,7 +281,7 @@ enum : std::int64_t {
 namespace HostRequest {
 enum : std::int64_t {
   ParamMenuCommand = 0,  // parameter, item
-  EditorResized = 2,     //
+  EditorResized = 2,     // no arguments
   PluginChanged = 3,     // 0, PluginChange
   Request4 = 4,
   WantsNotes = 5,  // 0, 0 or 1
@@ -300,10 +300,10 @@ enum : std::int64_t {
   NoteOn = 20,             // note word, velocity
   NoteOff = 21,            // note word, release velocity
   ShowHint = 22,           // 0, text
-  Request23 = 23,          //
+  Request23 = 23,          // no arguments
   Request24 = 24,          // returns 0
   OutputControllers = 25,  // first, count
-  ParamCountChanged = 27,  //
+  ParamCountChanged = 27,  // no arguments
   StoredFileName = 28,     // 0, text; returns a string
   GetFolder = 29,          // HostFolder, value; returns a string
   LatencyChanged = 30,     // 0, samples
@@ -315,7 +315,7 @@ enum : std::int64_t {
   HostTime = 36,           // selector, THostTime* or double*
   HostTime2 = 37,          // selector, value
   HostRange = 38,          // index, int64[2]; returns non-zero if filled
-  Request40 = 40,          //
+  Request40 = 40,          // no arguments
   Sysex = 41,              // port, data
   Request42 = 42,          // index, text
   Request43 = 43,          // 0, text
@@ -323,7 +323,7 @@ enum : std::int64_t {
   PluginMessage = 45,      // 0, text
   GetWindow = 46,          // returns a window handle
   GetDataFolder = 47,      // returns a string
-  ModulesChanged = 48,     //
+  ModulesChanged = 48,     // no arguments
   Request49 = 49,          // 0, text
   CountIO = 50,            // 0 inputs, 1 outputs; returns a count
   InputName = 51,          // host input, TBusName*; returns non-zero if it exists
@@ -334,11 +334,11 @@ enum : std::int64_t {
   NoteEvent = 56,          // note word, velocity, below 1 for a release
   ShowPluginPicker = 57,   // 0, 1 effects, 0 generators, -2 both; the choice arrives with CreateModule
   TimerValue = 58,         // returns a value of the shared timer
-  Request59 = 59,          //
+  Request59 = 59,          // no arguments
   Request60 = 60,          // index, value
   Request61 = 61,          // index; returns a string
   FileDraggedOut = 63,     // a file that the user dragged out was dropped, and is about to be written
-  Request64 = 64,          //
+  Request64 = 64,          // no arguments
   ForwardKey = 65,         // key * 65536 + shift state, value; returns non-zero if used
   Request66 = 66,          // index, value
   KeystrokePriority = 67,  // 0, flag
@@ -354,7 +354,7 @@ enum : std::int64_t {
   ReportException = 85,    // text, text
   Translator = 86,         // returns the translator
   EditorWindow = 89,       // window, 0 or 1
-  ModulesChanging = 91,    //
+  ModulesChanging = 91,    // no arguments
   GetText92 = 92,          // 0, buffer of 512 bytes
   GuardServices = 1000,    // returns GuardServices*, or 0 if the host has none
   StateFailed = 1001,      // sent while saving or loading the state; the host must keep the last good one
@@ -395,6 +395,7 @@ constexpr bool IsQuestion(std::int64_t style) {
 /// Both HandleMessage functions pass records and strings as addresses.
 inline std::int64_t AddressOf(const void* data) { return reinterpret_cast<std::int64_t>(data); }
 
+/// A plug-in, as its host uses it.
 class TVanticPlug {
  public:
   std::int64_t HostTag = 0;         // the `tag` argument of the host's functions
@@ -402,63 +403,99 @@ class TVanticPlug {
   void* EditorHandle = nullptr;     // native view of the editor, nullptr while there is none
   std::uint8_t Reserved[132] = {};
 
+  // Called on the main thread, unless stated otherwise.
+
+  /// Deletes the plug-in. The host may then unload its library.
   virtual void DestroySelf() = 0;
+  /// Handles a PlugMessage. SongPosition and SkippedFrames may arrive on the audio thread.
   virtual std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) = 0;
+  /// Called regularly, as requested with HostRequest::IdleMode.
   virtual void IdleTick() = 0;
-  /// save: non-zero writes the state to the stream, 0 reads it.
+  /// save: non-zero writes the state to the stream, 0 reads it. Some hosts call this on a thread of their own.
   virtual void SaveOrLoadState(IHostStream* stream, std::int32_t save) = 0;
+  /// Writes a text to the buffer. section: an ItemName. value: the parameter value, only for ItemName::ParamValue.
   virtual std::int64_t GetItemName(std::int32_t section, std::int32_t index, std::int32_t value, char* buffer) = 0;
+
+  // Called on the main thread and on the audio thread.
+
+  /// Handles a HostEvent.
   virtual std::int32_t HandleHostEvent(std::int32_t event, std::int32_t value, std::int32_t third) = 0;
+  /// Sets or reads a parameter. flags: ParamAccess. FullScale alone only converts the value to the parameter's range.
   virtual std::int32_t AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) = 0;
+
+  // Called under the lock of TVanticPlugHost::LockProcessing, usually on the audio thread.
+
+  /// Process a block of stereo frames. PlugFlag::Generator decides which of the two functions is called.
   virtual void RenderEffect(const float* source, float* destination, std::int32_t frames) = 0;
   virtual void RenderGenerator(float* destination, std::int32_t& frames) = 0;
-  /// Returns the plug-in's handle for the voice, or -1 if the plug-in does not play it.
+  /// Starts a note. The host updates `params` until the note has ended. Returns the plug-in's handle for the voice, or
+  /// -1 if the plug-in does not play it.
   virtual std::int64_t StartVoice(TVoiceParams* params, std::int64_t hostVoice) = 0;
+  /// Called when the key is up and no pedal holds the note. The plug-in calls DeleteVoice once the note is silent.
   virtual void ReleaseVoice(std::int64_t handle) = 0;
+  /// Ends a note immediately. The plug-in does not call DeleteVoice for it.
   virtual void KillVoice(std::int64_t handle) = 0;
   virtual std::int64_t VoiceSlot25(std::int64_t handle, std::int64_t event, std::int64_t value, std::int64_t flags) = 0;
   virtual std::int64_t PlugSlot26(std::int64_t a, std::int64_t b, std::int64_t c) = 0;
+  /// Called on sequencer ticks, for plug-ins with PlugFlag::WantsTicks.
   virtual void OnTick() = 0;
   virtual void PlugSlot28() = 0;
+  /// Plug-ins request these messages with HostRequest::WantsNotes.
   virtual void ReceiveMIDI(const TMidiMessage* message) = 0;
   virtual void PlugSlot30(std::int64_t value) = 0;
+  /// Returns a property of a note that the plug-in has started with CreateOutputVoice. event: a VoiceQuery.
+  /// May be called on any thread, and without the lock.
   virtual std::int64_t OutputVoiceEvent(std::int64_t handle, std::int64_t event, std::int64_t value,
                                         std::int64_t flags) = 0;
+  /// Called when the host has ended such a note, because no other plug-in plays it any more.
   virtual void KillOutputVoice(std::int64_t handle) = 0;
 
  protected:
   ~TVanticPlug() = default;
 };
 
+/// The host, as a plug-in uses it. May be called on any thread, unless stated otherwise.
+/// tag: the plug-in's HostTag. voice: the `hostVoice` of StartVoice, or the result of CreateOutputVoice.
 class TVanticPlugHost {
  public:
   std::uint32_t Version = 0;  // read by plug-ins directly
 
+  /// Handles a HostRequest. A returned string is valid until the same thread makes its next request.
   virtual std::int64_t HandleMessage(std::int64_t tag, std::int64_t request, std::int64_t index,
                                      std::int64_t value) = 0;
+  /// Reports that the plug-in has changed a parameter, for example in its editor. value: in the parameter's range.
   virtual void NotifyParamChanged(std::int64_t tag, std::int32_t index, std::int32_t value) = 0;
+  /// Shows a text in the host's hint bar.
   virtual void ShowHint(std::int64_t tag, const char* text) = 0;
+  /// Converts pan and volume to the levels of both channels. pan: -64 to 64.
   virtual void PanVolumeToLevelsInt(std::int32_t pan, float volume, float* left, float* right) = 0;
+  /// Releases a note as if its key had been released.
   virtual void ReleaseVoice(std::int64_t voice) = 0;
+  /// Reports that a note has ended. If `flags` is not 0, the host calls KillVoice for it.
   virtual void DeleteVoice(std::int64_t voice, std::int64_t flags) = 0;
+  /// Returns a property of a note. event: a VoiceQuery.
   virtual std::int64_t HostVoiceEvent(std::int64_t voice, std::int64_t event, std::int64_t value,
                                       std::int64_t flags) = 0;
+  /// Take and release the recursive lock under which the plug-in processes blocks, notes and MIDI messages.
   virtual void LockProcessing() = 0;
   virtual void UnlockProcessing() = 0;
   /// message: the bytes of a TMidiMessage, with Status in the lowest byte.
   virtual void SendMIDIOut(std::int64_t tag, std::uint32_t message) = 0;
   virtual void HostCall23(std::int64_t tag, std::uint32_t message) = 0;
+  /// Add a signal to a stereo buffer while the levels move towards their targets. The current levels are updated.
   virtual void AddMonoToStereoRamped(const float* source, float* destination, std::int32_t frames, float targetLeft,
                                      float targetRight, float* currentLeft, float* currentRight) = 0;
   virtual void AddStereoRamped(const float* source, float* destination, std::int32_t frames, float targetLeft,
                                float targetRight, float* currentLeft, float* currentRight) = 0;
-  /// The low byte of the result is non-zero if the user accepted.
+  /// Lets the user edit a text in a buffer of 261 bytes. The low byte of the result is non-zero if the user accepted.
   virtual std::int64_t PromptText(std::int64_t tag, char* text, std::int64_t value, std::int64_t flags) = 0;
   virtual std::int64_t HostCall27(std::int64_t index, std::int64_t value) = 0;
   virtual std::int64_t HostCall28(std::int64_t index, std::int64_t value) = 0;
+  /// Return the song position in the host's own unit.
   virtual std::int64_t GetSongTimeInt() = 0;
   virtual double GetSongTime(std::int64_t value) = 0;
   virtual std::int64_t HostCall31(std::int64_t value) = 0;
+  /// Sends the value of an output controller: 0 to FullScaleValue, or to NarrowScaleValue without WideScale.
   virtual void SendParamValueOut(std::int64_t tag, std::int32_t index, std::int32_t value) = 0;
   virtual float* HostCall33(std::int32_t index) = 0;
   virtual void HostCall34() = 0;
@@ -468,8 +505,10 @@ class TVanticPlugHost {
   /// Shapes `count` samples of the destination with one of the host's tables. The first curve is 1.
   virtual void RenderFromWaveTable(std::int32_t group, std::int32_t curve, float* destination, std::int32_t count,
                                    float a, float b, float c) = 0;
+  /// Return the buffer of an output while a block is being processed, otherwise nullptr.
   virtual float* GetOutputBufferPtr(std::int32_t index) = 0;
   virtual float* GetOutputBufferPtrEx(std::int64_t tag, std::int32_t index) = 0;
+  /// Lets the user edit a name and a color. Returns non-zero if the user accepted. Main thread only.
   /// name: receives at most 255 bytes. color: 0xFFFFFFFF if there is no color to edit.
   virtual std::int32_t ShowRenameDialog(std::int32_t x, std::int32_t y, const char* caption, char* name,
                                         std::uint32_t* color) = 0;
@@ -477,21 +516,30 @@ class TVanticPlugHost {
   virtual void HostCall42() = 0;
   /// record: 552 bytes, filled by the host.
   virtual std::int64_t HostCall43(std::int64_t index, std::int64_t value, void* record) = 0;
+  /// Converts pan and volume to the levels of both channels. pan: -1 to 1.
   virtual void PanVolumeToLevels(float pan, float volume, float* left, float* right) = 0;
+  /// Take and release the lock under which the host starts and ends notes.
   virtual void LockVoices(std::int64_t tag) = 0;
   virtual void UnlockVoices(std::int64_t tag) = 0;
+  /// Take and release a lock that all plug-ins share.
   virtual std::int64_t LockStatic(std::int64_t value) = 0;
   virtual std::int64_t UnlockStatic(std::int64_t value) = 0;
+  /// Get the buffer of an input or output while a block is being processed.
   /// In record->Flags, 0 requests the buffer, and 1 reports an output as filled.
   virtual void GetInputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) = 0;
   virtual void GetOutputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) = 0;
+  /// Starts a note at a voice output. The plug-in updates `params` until the note has ended. Returns the host's handle
+  /// for the voice, or -1 if the output is not connected. plugVoice: the plug-in's handle.
   virtual std::int64_t CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugVoice) = 0;
+  /// Releases the key of a note that was started with CreateOutputVoice.
   virtual void SendOutputNoteOff(std::int64_t voice) = 0;
+  /// Ends such a note, after releasing its key if necessary.
   virtual void ReleaseOutputVoice(std::int64_t voice) = 0;
   virtual std::int64_t HostCall54() = 0;
   /// buffer: 256 bytes that contain a string, which the host changes. Returns non-zero on success.
   virtual std::int64_t HostCall55(std::int64_t code, std::int64_t index, const char* text, char* buffer, std::int64_t a,
                                   std::int64_t b, std::int64_t c, std::int64_t d, std::int64_t e) = 0;
+  /// Between these calls, which may be nested, the host starts no blocks of the plug-in.
   virtual void SuspendProcessing() = 0;
   virtual void ResumeProcessing() = 0;
 
@@ -499,7 +547,8 @@ class TVanticPlugHost {
   ~TVanticPlugHost() = default;
 };
 
-/// The two exports of every native plug-in library.
+/// The two exports of every native plug-in library. A host with windows calls SetExternalAppHandle first, with its
+/// application object.
 using CreatePlugInstanceFunction = TVanticPlug*(TVanticPlugHost* host, std::int64_t tag);
 using SetExternalAppHandleFunction = void(void* application);
 inline constexpr char CreatePlugInstanceName[] = "CreatePlugInstance";

@@ -70,7 +70,7 @@ void TVST3Plugin::SendChannelInfo(std::span<const char* const> keys) {
   const auto listener = controller_.Query<IInfoListener>();
   if (!listener) return;
   const String name = Host().GetChannelName();
-  const auto channel = MakeHostObject<TVST3AttributeList>();
+  const auto channel = MakeVst3Object<TVST3AttributeList>();
   channel->setString("channel name", name.c_str());
   channel->setInt("channel name length", static_cast<std::int64_t>(name.size()));
   channel->setInt("channel color", ToArgb(static_cast<std::uint32_t>(Host().GetChannelValue(ChannelColor))));

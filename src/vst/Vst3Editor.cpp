@@ -46,7 +46,7 @@ tresult TVST3EditorFrame::resizeView(IPlugView* /*view*/, ViewRect* newSize) {
 }
 
 TVST3Editor::TVST3Editor(TVST3Plugin& plugin)
-    : plugin_(plugin), frame_(MakeHostObject<TVST3EditorFrame>(this, plugin.WindowRunLoop())) {}
+    : plugin_(plugin), frame_(MakeVst3Object<TVST3EditorFrame>(this, plugin.WindowRunLoop())) {}
 
 TVST3Editor::~TVST3Editor() {
   Close();

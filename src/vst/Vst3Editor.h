@@ -15,7 +15,7 @@ inline constexpr char PlatformType[] = "X11EmbedWindowID";
 /// The frame of a plug-in's view, and the run loop without which views do not open. Handlers run in the run loop for
 /// the module's windows. Each view still needs a run loop with an address of its own, because some plug-ins stop
 /// serving all windows when the run loop of a closed one is also that of the others.
-class TVST3EditorFrame final : public HostObject<vst3::IPlugFrame, vst3::IRunLoop> {
+class TVST3EditorFrame final : public Vst3Object<vst3::IPlugFrame, vst3::IRunLoop> {
  public:
   /// editor: nullptr for a view that is never shown
   TVST3EditorFrame(TVST3Editor* editor, vst3::IRunLoop& runLoop) : editor_(editor), runLoop_(runLoop) {}

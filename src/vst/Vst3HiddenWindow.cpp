@@ -24,7 +24,7 @@ bool IsMadeWithVstgui(const Vst3Module& module) {
 class HiddenWindow {
  public:
   explicit HiddenWindow(TVST3Plugin& plugin)
-      : runLoop_(plugin.WindowRunLoop()), frame_(MakeHostObject<TVST3EditorFrame>(nullptr, runLoop_)) {
+      : runLoop_(plugin.WindowRunLoop()), frame_(MakeVst3Object<TVST3EditorFrame>(nullptr, runLoop_)) {
     runLoop_.AddPermanentWindow();
   }
   ~HiddenWindow() {

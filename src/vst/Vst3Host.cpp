@@ -19,7 +19,7 @@ T* ForParam(std::vector<HostRef<T>>& objects, TVST3Plugin& plugin, ParamID param
   for (const auto& object : objects) {
     if (object->Param == param) return object.get();
   }
-  objects.push_back(MakeHostObject<T>(plugin, param));
+  objects.push_back(MakeVst3Object<T>(plugin, param));
   return objects.back().get();
 }
 
@@ -45,7 +45,7 @@ void TVST3Host::Detach() {
 
 tresult TVST3Host::queryInterface(const std::uint8_t* iid, void** obj) {
   if (SameId(iid, IRunLoop::Iid)) return runLoop_.queryInterface(iid, obj);
-  if (!SameId(iid, IContextInfoProvider::Iid)) return HostObject::queryInterface(iid, obj);
+  if (!SameId(iid, IContextInfoProvider::Iid)) return Vst3Object::queryInterface(iid, obj);
   *obj = static_cast<IContextInfoProvider*>(this);
   addRef();
   return kResultOk;

@@ -11,7 +11,7 @@ class TVST3RunLoop;
 /// The host object of a VST 3 plug-in, with all host interfaces that the plug-in may request. It exists as long as the
 /// module keeps references to it, which may be longer than the TVST3Plugin. Without a TVST3Plugin, only the run loop
 /// works.
-class TVST3Host final : public HostObject<vst3::IHostApplication, vst3::IComponentHandler, vst3::IComponentHandler3,
+class TVST3Host final : public Vst3Object<vst3::IHostApplication, vst3::IComponentHandler, vst3::IComponentHandler3,
                                           vst3::IUnitHandler, vst3::IHostCommandHandler, vst3::IContextInfoProvider2> {
  public:
   TVST3Host(TVST3Plugin* plugin, TVST3RunLoop& runLoop) : plugin_(plugin), runLoop_(runLoop) {}

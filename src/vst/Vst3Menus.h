@@ -12,7 +12,7 @@ class TVST3Plugin;
 vst3::tresult PopupMenu(TVST3Plugin& plugin, TMenuItemList& items, int x, int y, bool inEditor);
 
 /// The popup menu of one parameter: the host's items first, then those that the plug-in adds.
-class TVST3ContextMenu final : public HostObject<vst3::IContextMenu> {
+class TVST3ContextMenu final : public Vst3Object<vst3::IContextMenu> {
  public:
   TVST3ContextMenu(TVST3Plugin& plugin, vst3::ParamID param) : Param(param), plugin_(&plugin) {}
 
@@ -32,7 +32,7 @@ class TVST3ContextMenu final : public HostObject<vst3::IContextMenu> {
 
  private:
   /// Runs the host's items for plug-ins that show the menu themselves.
-  class HostTarget final : public HostObject<vst3::IContextMenuTarget> {
+  class HostTarget final : public Vst3Object<vst3::IContextMenuTarget> {
    public:
     explicit HostTarget(TVST3ContextMenu& menu) : Menu(&menu) {}
     TVST3ContextMenu* Menu;
@@ -61,12 +61,12 @@ class TVST3ContextMenu final : public HostObject<vst3::IContextMenu> {
 
   TVST3Plugin* plugin_;
   Items items_{*this};
-  HostRef<HostTarget> hostTarget_ = MakeHostObject<HostTarget>(*this);
+  HostRef<HostTarget> hostTarget_ = MakeVst3Object<HostTarget>(*this);
   int hostItems_ = 0;
 };
 
 /// The host's menu of one parameter, for plug-ins that show its commands in menus of their own.
-class TVST3CommandList final : public HostObject<vst3::ICommandList> {
+class TVST3CommandList final : public Vst3Object<vst3::ICommandList> {
  public:
   TVST3CommandList(TVST3Plugin& plugin, vst3::ParamID param) : Param(param), plugin_(&plugin) {}
 

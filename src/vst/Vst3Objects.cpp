@@ -54,7 +54,7 @@ void TVST3ParameterChanges::KeepIf(FunctionRef<bool(TVST3ParamValueQueue&)> keep
 }
 
 void TVST3ParameterChanges::Reserve(std::size_t count) {
-  while (queues_.size() < count) queues_.push_back(MakeHostObject<TVST3ParamValueQueue>());
+  while (queues_.size() < count) queues_.push_back(MakeVst3Object<TVST3ParamValueQueue>());
 }
 
 IParamValueQueue* TVST3ParameterChanges::getParameterData(std::int32_t index) {
@@ -65,7 +65,7 @@ IParamValueQueue* TVST3ParameterChanges::addParameterData(const ParamID& id, std
   std::size_t i = 0;
   while (i < active_ && queues_[i]->getParameterId() != id) ++i;
   if (i == active_) {
-    if (active_ == queues_.size()) queues_.push_back(MakeHostObject<TVST3ParamValueQueue>());
+    if (active_ == queues_.size()) queues_.push_back(MakeVst3Object<TVST3ParamValueQueue>());
     queues_[active_++]->Restart(id);
   }
   index = static_cast<std::int32_t>(i);

@@ -75,9 +75,9 @@ vst3::tresult Serve(Function&& function) {
 
 /// The base of our objects to which plug-ins may keep references. The creator owns the first reference.
 template <class First, class... Others>
-class HostObject : public First, public Others... {
+class Vst3Object : public First, public Others... {
  public:
-  virtual ~HostObject() = default;
+  virtual ~Vst3Object() = default;
 
   vst3::tresult queryInterface(const std::uint8_t* iid, void** obj) override {
     *obj = nullptr;
@@ -104,7 +104,7 @@ class HostObject : public First, public Others... {
   std::atomic<std::uint32_t> references_{1};
 };
 
-struct ReleaseHostObject {
+struct ReleaseVst3Object {
   template <class T>
   void operator()(T* object) const {
     object->release();
@@ -112,17 +112,17 @@ struct ReleaseHostObject {
 };
 /// Owns the creator's reference.
 template <class T>
-using HostRef = std::unique_ptr<T, ReleaseHostObject>;
+using HostRef = std::unique_ptr<T, ReleaseVst3Object>;
 
 template <class T, class... Arguments>
-HostRef<T> MakeHostObject(Arguments&&... arguments) {
+HostRef<T> MakeVst3Object(Arguments&&... arguments) {
   return HostRef<T>(new T(std::forward<Arguments>(arguments)...));
 }
 
 class TVST3ParameterChanges;
 
 /// The values of one parameter in a block, sorted by time.
-class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
+class TVST3ParamValueQueue final : public Vst3Object<vst3::IParamValueQueue> {
  public:
   TVST3ParamValueQueue() { points_.reserve(UsualPoints); }
   void Restart(vst3::ParamID id) {
@@ -148,7 +148,7 @@ class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
 };
 
 /// The parameter changes of a block. The queues are reused, so that a running plug-in allocates no memory.
-class TVST3ParameterChanges final : public HostObject<vst3::IParameterChanges> {
+class TVST3ParameterChanges final : public Vst3Object<vst3::IParameterChanges> {
  public:
   void Clear() { active_ = 0; }
   /// Moves the changes after the end of a block to those of the next one.
@@ -166,7 +166,7 @@ class TVST3ParameterChanges final : public HostObject<vst3::IParameterChanges> {
   std::size_t active_ = 0;
 };
 
-class TVST3EventList final : public HostObject<vst3::IEventList> {
+class TVST3EventList final : public Vst3Object<vst3::IEventList> {
  public:
   TVST3EventList() { events_.reserve(UsualEvents); }
   void Clear() { events_.clear(); }
@@ -184,7 +184,7 @@ class TVST3EventList final : public HostObject<vst3::IEventList> {
 };
 
 /// A plug-in's state in memory.
-class TVST3BStream final : public HostObject<vst3::IBStream> {
+class TVST3BStream final : public Vst3Object<vst3::IBStream> {
  public:
   TMemoryStream Memory;
 
@@ -197,7 +197,7 @@ class TVST3BStream final : public HostObject<vst3::IBStream> {
   vst3::tresult tell(std::int64_t* pos) override;
 };
 
-class TVST3AttributeList final : public HostObject<vst3::IAttributeList> {
+class TVST3AttributeList final : public Vst3Object<vst3::IAttributeList> {
  public:
   void Clear() { values_.clear(); }
   vst3::tresult setInt(const char* id, std::int64_t value) override { return Set(id, value); }
@@ -228,7 +228,7 @@ class TVST3AttributeList final : public HostObject<vst3::IAttributeList> {
   std::map<std::string, Value, std::less<>> values_;
 };
 
-class TVST3Message final : public HostObject<vst3::IMessage> {
+class TVST3Message final : public Vst3Object<vst3::IMessage> {
  public:
   const char* getMessageID() override { return id_.c_str(); }
   void setMessageID(const char* id) override { id_ = id ? id : ""; }
@@ -237,7 +237,7 @@ class TVST3Message final : public HostObject<vst3::IMessage> {
 
  private:
   std::string id_;
-  HostRef<TVST3AttributeList> attributes_ = MakeHostObject<TVST3AttributeList>();
+  HostRef<TVST3AttributeList> attributes_ = MakeVst3Object<TVST3AttributeList>();
 };
 
 /// Copies text and its terminating zero into a foreign buffer of `capacity` units.

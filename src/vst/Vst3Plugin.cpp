@@ -46,13 +46,13 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
     : TBaseAudioPlugin(host, record, settings),
       runLoop_(ContextOf(record).RunLoop),
       windowRunLoop_(ContextOf(record).WindowRunLoop),
-      hostObject_(MakeHostObject<TVST3Host>(this, runLoop_)),
-      pendingChanges_(MakeHostObject<TVST3ParameterChanges>()),
-      inputChanges_(MakeHostObject<TVST3ParameterChanges>()),
-      outputChanges_(MakeHostObject<TVST3ParameterChanges>()),
-      pendingEvents_(MakeHostObject<TVST3EventList>()),
-      inputEvents_(MakeHostObject<TVST3EventList>()),
-      outputEvents_(MakeHostObject<TVST3EventList>()) {
+      hostObject_(MakeVst3Object<TVST3Host>(this, runLoop_)),
+      pendingChanges_(MakeVst3Object<TVST3ParameterChanges>()),
+      inputChanges_(MakeVst3Object<TVST3ParameterChanges>()),
+      outputChanges_(MakeVst3Object<TVST3ParameterChanges>()),
+      pendingEvents_(MakeVst3Object<TVST3EventList>()),
+      inputEvents_(MakeVst3Object<TVST3EventList>()),
+      outputEvents_(MakeVst3Object<TVST3EventList>()) {
   Log(u"TVST3Plugin.Create", 1);
   runLoop_.AddPlugin(*this);
   try {
@@ -145,7 +145,7 @@ bool TVST3Plugin::Load() {
   GuardedCall([&] { controller_->setComponentHandler(hostObject_.get()); });
   ConnectComponents();
   if (!singleComponent_) {
-    const auto state = MakeHostObject<TVST3BStream>();
+    const auto state = MakeVst3Object<TVST3BStream>();
     if (GuardedCall([&] { return component_->getState(state.get()); }) == kResultOk) {
       state->Memory.SetPosition(0);
       GuardedCall([&] { controller_->setComponentState(state.get()); });

@@ -157,7 +157,7 @@ void TVST3Plugin::SetCurrentProgram(int index) {
   }
   if (!programData_ || GuardedCall([&] { return programData_->programDataSupported(program.List); }) != kResultOk)
     return;
-  const auto data = MakeHostObject<TVST3BStream>();
+  const auto data = MakeVst3Object<TVST3BStream>();
   if (GuardedCall([&] { return programData_->getProgramData(program.List, program.Index, data.get()); }) != kResultOk) {
     return;
   }

@@ -20,7 +20,7 @@ namespace meshlo {
 ///
 /// The module may register handlers on any thread. They run on the main thread, as long as one of the module's plug-ins
 /// has not failed, and until a handler or view of the module crashes.
-class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
+class TVST3RunLoop final : public Vst3Object<vst3::IRunLoop> {
  public:
   /// A run loop for windows needs the run loop of their module, which knows the plug-ins.
   explicit TVST3RunLoop(TVST3RunLoop* module = nullptr) : module_(module) {}

@@ -86,7 +86,7 @@ tresult TVST3Plugin::GetComponentState(TVST3BStream& stream) {
 /// accepted it.
 tresult TVST3Plugin::SetComponentState(TVST3BStream& stream) {
   const tresult result = GuardedCall([&] { return component_->setState(&stream); });
-  const auto current = MakeHostObject<TVST3BStream>();
+  const auto current = MakeVst3Object<TVST3BStream>();
   TryGuardedCall([&] { component_->getState(current.get()); });
   const auto loaded = stream.Memory.Bytes(), returned = current->Memory.Bytes();
   if (std::ranges::equal(loaded, returned)) {
@@ -116,7 +116,7 @@ bool TVST3Plugin::SetState(std::vector<std::byte> component, std::vector<std::by
     Log(u"  Exception message: " + reason);
     return false;
   };
-  const auto stream = MakeHostObject<TVST3BStream>();
+  const auto stream = MakeVst3Object<TVST3BStream>();
   if (!component.empty()) {
     stream->Memory = TMemoryStream(std::move(component));
     const auto set = [&](TVST3BStream* s) { return IsAccepted(SetComponentState(*s)); };
@@ -172,7 +172,7 @@ bool TVST3Plugin::SaveState(TStream& stream) {
   }
   bool saved = true;
   for (const StateChunk id : {ComponentState, ControllerState}) {
-    const auto state = MakeHostObject<TVST3BStream>();
+    const auto state = MakeVst3Object<TVST3BStream>();
     const StateResult result = GetState(*state, id == ControllerState);
     if (result == StateResult::Done) WriteChunk(chunks, id, state->Memory.Bytes());
     saved = saved && result != StateResult::Failed;
@@ -290,7 +290,7 @@ bool TVST3Plugin::RestoreVst2Values(const TVst2State& saved) {
 
 bool TVST3Plugin::RestoreVst2Bank(std::int32_t uniqueId, std::int32_t version, std::vector<std::byte> chunk) {
   DropParamChanges();
-  const auto state = MakeHostObject<TVST3BStream>(WrapVst2Bank(uniqueId, version, std::move(chunk)));
+  const auto state = MakeVst3Object<TVST3BStream>(WrapVst2Bank(uniqueId, version, std::move(chunk)));
   const bool taken = SetComponentState(*state) == kResultOk;
   state->Memory.SetPosition(0);
   if (!singleComponent_) GuardedCall([&] { controller_->setComponentState(state.get()); });
@@ -325,7 +325,7 @@ bool TVST3Plugin::LoadVstPreset(TStream& stream) {
     return false;
   DropParamChanges();
   const auto give = [&](Block block, auto call) {
-    const auto window = MakeHostObject<TVST3BStream>(preset->Data(block));
+    const auto window = MakeVst3Object<TVST3BStream>(preset->Data(block));
     return IsAccepted(GuardedCall([&] { return call(window.get()); }));
   };
   if (!give(Block::ComponentState, [&](TVST3BStream* s) { return SetComponentState(*s); })) return false;
@@ -344,7 +344,7 @@ bool TVST3Plugin::SaveVstPreset(TStream& stream, std::string_view metaInfo) {
   FlushEditorParams();
   TVSTPresetFile preset{FUID(Record.ClassId)};
   const auto take = [&](Block block, auto call) {
-    const auto state = MakeHostObject<TVST3BStream>();
+    const auto state = MakeVst3Object<TVST3BStream>();
     const bool accepted = IsAccepted(GuardedCall([&] { return call(state.get()); }));
     if (accepted) preset.Add(block, state->Memory.Take());
     return accepted;

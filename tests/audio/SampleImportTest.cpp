@@ -224,6 +224,15 @@ TEST_F(SampleImport, ChoosesTheReaderByTheExtension) {
   EXPECT_NE(LoadSampleFile(Sample, Folder.File(u"missing.mp3")), lrLoaded);
 }
 
+TEST_F(SampleImport, RejectsPlaylists) {
+  MakeSound((Folder.Path() / "part.mp3").string(), 1, 44100);
+  for (const std::string list : {"#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\npart.mp3\n#EXT-X-ENDLIST\n",
+                                 "ffconcat version 1.0\nfile part.mp3\n"}) {
+    ReplaceFile(Folder.File(u"radio.mp3"), std::as_bytes(std::span(list)));
+    EXPECT_EQ(LoadSampleFile(Sample, Folder.File(u"radio.mp3")), lrUnknown) << list;
+  }
+}
+
 TEST_F(SampleImport, ReadsMediaFilesToTheirEnd) {
   // Silence that starts at 320 kbit/s and continues at 32 kbit/s. Judging by its start, the file has a tenth of its
   // real length.

@@ -78,11 +78,11 @@ TEST_F(CocoaObject, TimersTickUntilTheyAreDisposed) {
   Cocoa.QNObjectDispose(other);
 }
 
-TEST_F(CocoaObject, WatchesSocketsAndTheRunLoop) {
+TEST_F(CocoaObject, WatchesSockets) {
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);
-  const BridgeHandle watch = Cocoa.QNSocketWatchCreate(ends[0]), observer = Cocoa.QNRunLoopObserverCreate();
-  EventLog readable(watch), waiting(observer);
+  const BridgeHandle watch = Cocoa.QNSocketWatchCreate(ends[0]);
+  EventLog readable(watch);
   readable.Then = [&](TEventData&) {
     char byte;
     ASSERT_EQ(read(ends[0], &byte, 1), 1);
@@ -90,7 +90,6 @@ TEST_F(CocoaObject, WatchesSocketsAndTheRunLoop) {
   ASSERT_EQ(write(ends[1], "x", 1), 1);
   ASSERT_TRUE(RunUntil([&] { return !readable.Kinds.empty(); }));
   Cocoa.QNObjectDispose(watch);
-  Cocoa.QNObjectDispose(observer);
   close(ends[0]);
   close(ends[1]);
 }

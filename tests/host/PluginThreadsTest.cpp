@@ -83,7 +83,7 @@ TEST(PluginThreads, DoesNotWaitForThreadsThatOnlyLookForWork) {
     });
   }
   const auto start = Clock::now();
-  watched.HaveLoaded();
+  watched.WaitForLoading();
   EXPECT_LT(Clock::now() - start, 30s);
 }
 
@@ -102,7 +102,7 @@ TEST(PluginThreads, WaitsForAThreadWithoutAFreeProcessor) {
     std::this_thread::yield();
     hasLoaded = true;
   });
-  watched.HaveLoaded();
+  watched.WaitForLoading();
   EXPECT_TRUE(hasLoaded);
 }
 
@@ -124,7 +124,7 @@ TEST(PluginThreads, WaitsForAThreadThatLooksForFilesOnAFuseDisk) {
       }
       hasLoaded = true;
     }).detach();
-    watched.HaveLoaded();
+    watched.WaitForLoading();
     std::_Exit(hasLoaded ? 0 : 1);
   }
   int status = 0;

@@ -178,13 +178,13 @@ TEST_F(ProbeEditor, ClosesItsMenuWithItsPlugin) {
   EXPECT_FALSE(plugin_);
 }
 
-struct TimerHandler : HostObject<vst3::ITimerHandler> {
+struct TimerHandler : Vst3Object<vst3::ITimerHandler> {
   std::function<void()> Then;
   void onTimer() override { Then(); }
 };
 
 TEST_F(ProbeEditor, MakesNoCallsToAPluginRemovedInItsOwnCallback) {
-  const auto handler = MakeHostObject<TimerHandler>();
+  const auto handler = MakeVst3Object<TimerHandler>();
   handler->Then = [&] {
     probe_->Calls.clear();
     plugin_.reset();
@@ -196,7 +196,7 @@ TEST_F(ProbeEditor, MakesNoCallsToAPluginRemovedInItsOwnCallback) {
 
 TEST_F(ProbeEditor, RunsTheTimersOfAModuleUntilItsLastPluginIsDeleted) {
   int calls = 0;
-  const auto handler = MakeHostObject<TimerHandler>();
+  const auto handler = MakeVst3Object<TimerHandler>();
   handler->Then = [&] { ++calls; };
   const auto runs = [&] {
     calls = 0;
@@ -223,7 +223,7 @@ TEST_F(ProbeEditor, RemovesForgottenTimersWithTheLastWindowOfAModule) {
   testing::TestWindow window(app_, {20, 20, 620, 420});
   window.Show();
   int calls = 0;
-  const auto handler = MakeHostObject<TimerHandler>();
+  const auto handler = MakeVst3Object<TimerHandler>();
   handler->Then = [&] { ++calls; };
   probe_->ViewWidth = 100;
   const auto second = LoadProbe(path_);
@@ -262,7 +262,7 @@ TEST_F(ProbeEditor, KeepsAWindowOfAModuleMadeWithVstguiUntilTheProcessExits) {
 
   // The plug-ins are deleted, but the remaining window still needs its run loop.
   int calls = 0;
-  const auto handler = MakeHostObject<TimerHandler>();
+  const auto handler = MakeVst3Object<TimerHandler>();
   handler->Then = [&] { ++calls; };
   probe.RunLoops[1]->registerTimer(handler.get(), 1);
   EXPECT_TRUE(RunUntil([&] { return calls > 0; }));
@@ -300,7 +300,7 @@ TEST_F(ProbeEditor, MakesNoCallsToTheWindowsOfAModuleAfterOneHasCrashed) {
 
 TEST_F(ProbeEditor, RunsTheTimersOfAModuleUntilAllItsPluginsHaveFailed) {
   int calls = 0;
-  const auto handler = MakeHostObject<TimerHandler>();
+  const auto handler = MakeVst3Object<TimerHandler>();
   handler->Then = [&] { ++calls; };
   hostOfProbe_.Query<vst3::IRunLoop>()->registerTimer(handler.get(), 1);
   const auto second = LoadProbe(path_);
@@ -322,7 +322,7 @@ TEST_F(ProbeEditor, RunsTheTimersOfAModuleUntilAllItsPluginsHaveFailed) {
 }
 
 TEST_F(ProbeEditor, ReportsACrashInAWindowWithoutDisablingAPlugin) {
-  const auto handler = MakeHostObject<TimerHandler>();
+  const auto handler = MakeVst3Object<TimerHandler>();
   handler->Then = [] { throw std::runtime_error("Broken"); };
   hostOfProbe_.Query<vst3::IRunLoop>()->registerTimer(handler.get(), 1);
   EXPECT_TRUE(RunUntil([&] {

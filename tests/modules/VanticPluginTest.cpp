@@ -163,6 +163,9 @@ TEST(VanticPlugin, ScalesParametersBothWays) {
   plugin.SetParamRaw(0, 7, false, false);
   EXPECT_THAT(probe.TakeCalls(), ElementsAre("set 3 1", "set 7 1"));
   EXPECT_EQ(plugin.GetParamDisplayFor(0, 0.9f), u"9");
+  plugin.SetParamRaw(0, TestPlug::FloatBits(NAN), false, true);  // from a damaged preset
+  plugin.SetParamValue(0, NAN, false, false);
+  EXPECT_THAT(probe.TakeCalls(), ElementsAre("set 0 1", "set 0 33"));
 }
 
 TEST(VanticPlugin, SupportsTheNarrowParameterScale) {

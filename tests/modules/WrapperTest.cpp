@@ -396,11 +396,11 @@ TEST_F(WrappedVst3, OffersNoPortsForParametersThatOnlyFollowMidi) {
 }
 
 TEST_F(WrappedVst3, ShowsPluginMenusAndRunsTheChosenItem) {
-  struct Target : HostObject<vst3::IContextMenuTarget> {
+  struct Target : Vst3Object<vst3::IContextMenuTarget> {
     std::vector<int> Chosen;
     vst3::tresult executeMenuItem(std::int32_t tag) override { return Chosen.push_back(tag), vst3::kResultOk; }
   };
-  const auto target = MakeHostObject<Target>();
+  const auto target = MakeVst3Object<Target>();
   {
     const PluginRef<vst3::IComponentHandler> handler(vst3Probe_->Handler);
     handler->addRef();

@@ -319,6 +319,13 @@ TEST_F(ModulesTest, PlacesModulesWithoutSavedPositionsSeparately) {
   EXPECT_EQ(seen.size(), 3u);
 }
 
+TEST_F(ModulesTest, GivesNewModulesNoIDOfAHostNode) {
+  Load(state::Version() + state::Global(TModularMap::FromNodeID) + state::End());
+  const TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  EXPECT_GE(module->ID, +TModularMap::FirstID);
+}
+
 /// Without this message, the host would overwrite a project that can still be repaired.
 TEST_F(ModulesTest, ReportsDamagedPortsOfAModule) {
   ASSERT_TRUE(Add("Gain"));
@@ -424,6 +431,10 @@ TEST_F(ModulesTest, ReplacesAMissingPluginWithASilentPlaceholder) {
   module->SetParamValue(0, 0, 0.25f);
   module->SetCaption(u"Quieter");
   Expose(*module, 0);
+  // The last port, which is that of the parameter, takes the place of the hidden one.
+  for (int i = 0; i < 2; ++i) module->AddPortGroup(true);
+  module->HideIO(module->ActiveInputs[1]);
+  ASSERT_EQ(module->ActiveInputs[1]->IOType, PortType::Param);
   const std::string saved = Save();
 
   std::filesystem::rename(installed, moved);

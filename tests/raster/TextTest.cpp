@@ -3,8 +3,10 @@
 #include <cmath>
 #include <vector>
 
+#include "platform/Files.h"
 #include "raster/DIB.h"
 #include "raster/FontTable.h"
+#include "support/TemporaryFolder.h"
 
 namespace meshlo {
 namespace {
@@ -229,6 +231,19 @@ TEST_F(Text, IsPremultipliedOnTransparentImages) {
       ASSERT_NEAR(pixel >> 16 & 0xFF, 0x80 * alpha / 255.0, 1.01);
     }
   }
+}
+
+TEST_F(Text, IconsRotateArcsInDegrees) {
+  const TemporaryFolder folder;
+  const std::string icons = "em 16 baseline 16\na 16 F M8,2 A6,3 90 0 1 8,14 Z\nb 16 F M8,2 A3,6 0 0 1 8,14 Z\n";
+  ReplaceFile(folder.File(u"arcs.cvfont"), std::as_bytes(std::span(icons)));
+  font_->SetFileName(folder.File(u"arcs.cvfont"));
+  font_->SetHeight(64);
+  Draw(u"a", TextHCenter | TextVCenter);
+  const TRect rotated = Ink();
+  Draw(u"b", TextHCenter | TextVCenter);
+  EXPECT_EQ(rotated, Ink());
+  EXPECT_EQ(rotated.Bottom - rotated.Top, 48);
 }
 
 TEST_F(Text, StraightEdgesOfIconsAreSharp) {

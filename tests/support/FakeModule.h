@@ -49,7 +49,7 @@ class FakeModule final : public TPluginFormCallbackIntf {
   void StepPreset(int delta) override { Preset += delta; }
   void SelectPreset(int index) override { Preset = index; }
   int GetCurrentPreset() override { return Preset; }
-  void SavePresetAs(bool, std::int64_t) override {}
+  void SavePresetAs(TQuickPopupMenu*) override {}
   bool GetMenuAsTree() override { return false; }
   void SetMenuAsTree(bool) override {}
   void ShowPluginInBrowser() override {}

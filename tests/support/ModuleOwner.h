@@ -56,7 +56,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   void ParamValueChanged(TModularPlugin&, int param, float value) override { ParamChanges.emplace_back(param, value); }
   std::uint64_t NextUniqueID() override { return ++lastId_; }
   String GetThumbnailAlias(StringView name) override { return String(name); }
-  void SaveModulePreset(TModularPlugin&, bool, std::int64_t) override {}
+  void SaveModulePreset(TModularPlugin&, meshlo::TQuickPopupMenu*) override {}
   void EditorOpened(TModularPlugin&) override { ++EditorsOpened; }
   void EditorClosed(TModularPlugin&) override {}
   bool GetMenuAsTree() override { return false; }

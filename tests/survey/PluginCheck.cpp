@@ -166,7 +166,7 @@ std::string CheckInstances(std::int32_t kind, const String& path, const std::vec
   const std::vector<std::byte> state = first.Save();
   second.Load(state);
   third.Load(state);
-  threads.HaveLoaded();  // some plug-ins restore their state in threads of their own
+  threads.WaitForLoading();  // some plug-ins restore their state in threads of their own
   // A VST 3 plug-in may not report the values of its programs, so only those that were set above are compared. The
   // plug-in may round them.
   const int step = FamilyOf(kind) == PluginKind::Vst3Effect ? changedStep : 1;
@@ -178,7 +178,7 @@ std::string CheckInstances(std::int32_t kind, const String& path, const std::vec
     }
   }
   for (auto* instance : {&first, &second, &third}) instance->FadeIn();
-  threads.HaveLoaded();
+  threads.WaitForLoading();
   const std::string problem = Compare([&] { return std::array{first.Render(), second.Render(), third.Render()}; });
   for (auto* instance : {&first, &second, &third}) {
     if (!instance->IsValid()) return "fails: " + instance->Failure();

@@ -23,7 +23,7 @@ constexpr struct {
     {"Audio Module Class", "Instrument", 8, u"Flöte"},
 };
 
-struct Factory final : HostObject<IPluginFactory3> {
+struct Factory final : Vst3Object<IPluginFactory3> {
   tresult getFactoryInfo(PFactoryInfo*) override { return kResultFalse; }
   std::int32_t countClasses() override { return std::size(Classes); }
   tresult getClassInfo(std::int32_t index, PClassInfo* info) override {

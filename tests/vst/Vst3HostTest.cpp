@@ -495,11 +495,11 @@ TEST_F(Vst3Host, KeepsItsSettingsWhenASavedStateIsIncomplete) {
 }
 
 TEST_F(Vst3Host, MenusOutliveTheirPluginAndReleaseItsTargets) {
-  struct Target : HostObject<vst3::IContextMenuTarget> {
+  struct Target : Vst3Object<vst3::IContextMenuTarget> {
     int Chosen = 0;
     vst3::tresult executeMenuItem(std::int32_t tag) override { return Chosen = tag, vst3::kResultOk; }
   };
-  const auto target = MakeHostObject<Target>();
+  const auto target = MakeVst3Object<Target>();
   const PluginRef<vst3::IComponentHandler> handler(probe_->Handler);
   handler->addRef();
   auto handler3 = handler.Query<vst3::IComponentHandler3>();
@@ -559,7 +559,7 @@ TEST_F(Vst3Host, ReportsChangesOfTheMixerChannel) {
 }
 
 TEST(Vst3AttributeList, CutsTextToTheSizeOfTheBuffer) {
-  const auto list = MakeHostObject<TVST3AttributeList>();
+  const auto list = MakeVst3Object<TVST3AttributeList>();
   list->setString("text", u"Bass");
   const auto read = [&](std::uint32_t characters) {
     String buffer(6, u'?');

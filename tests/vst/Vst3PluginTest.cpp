@@ -132,7 +132,7 @@ TEST_F(Vst3, RestoresValuesOfTheVst2Version) {
 
 TEST_F(Vst3, EditsInThePluginReachHostAndProcessor) {
   const auto plugin = Make(u"ZamComp");
-  const auto context = MakeHostObject<TVST3Host>(plugin.get(), plugin->RunLoop());
+  const auto context = MakeVst3Object<TVST3Host>(plugin.get(), plugin->RunLoop());
   vst3::ParameterInfo info{};
   ASSERT_EQ(plugin->Controller()->getParameterInfo(plugin->Controller()->getParameterCount() - 1, info), 0);
   context->performEdit(info.id, 0.5);

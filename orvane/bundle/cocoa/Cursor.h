@@ -17,7 +17,7 @@ class Cursor : public Object {
 /// Shows the cursor of the view under the mouse, or that of its nearest ancestor that has one.
 void FollowCursor(View* view);
 
-/// Returns the cursor that was activated last.
+/// Returns the cursor that FollowCursor or QNCursorActivate showed last.
 const QCursor& CurrentCursor();
 
 }  // namespace meshlo::cocoa

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <map>
+#include <numbers>
 #include <span>
 #include <sstream>
 #include <string_view>
@@ -252,7 +253,7 @@ class GlyphFile final : public GlyphSource {
           }
           case 'A': {
             const Point radius = reader.Place();
-            const double rotation = reader.Number();
+            const double rotation = reader.Number() * std::numbers::pi / 180;
             const bool large = reader.Number() != 0, sweep = reader.Number() != 0;
             path.ArcTo(radius.X, radius.Y, rotation, large, sweep, reader.Place());
             break;

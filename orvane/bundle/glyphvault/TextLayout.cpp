@@ -83,8 +83,8 @@ void TextLayout::Run() {
   WriteRectangle();
 }
 
-/// Converts code units to glyphs. The codes U+E400 to U+E5FF are not glyphs: they set the style of the text that
-/// follows.
+/// Converts code units to glyphs. The codes U+E500 to U+E5FF are not glyphs: they set the opacity of the text that
+/// follows. U+E400 to U+E4FF are ignored.
 void TextLayout::Decode() {
   std::uint8_t opacity = 255;
   bool underline = false;

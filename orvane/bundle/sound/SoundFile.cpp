@@ -44,15 +44,22 @@ bool IsBigEndianWav(const std::string& fileName) {
 /// The largest allocation while a file is opened. It is enough for a cover image; damaged files may request far more.
 constexpr std::size_t MaxAllocation = 1 << 27;
 
+/// FFmpeg's names for the formats that may be opened. There are more than the file dialogs offer, because the extension
+/// of a file may not match its contents. Playlists are left out: they lead to other files, and FFmpeg would wait
+/// forever for the next part of a broadcast.
+constexpr char Formats[] =
+    "aac,ac3,aiff,amr,ape,asf,au,avi,caf,dsf,dts,dtshd,eac3,flac,flv,iff,ircam,loas,matroska,mov,mp3,mpc,mpc8,mpeg,"
+    "mpegts,nistsphere,ogg,oma,rm,sox,tak,tta,voc,w64,wav,wv,xwma";
+
 class MediaSound final : public SoundFile {
  public:
   bool Open(const std::string& fileName, bool stereo) {
     if (IsBigEndianWav(fileName)) return false;
     av_max_alloc(MaxAllocation);
     const meshlo::AtExit unlimited([] { av_max_alloc(INT_MAX); });  // the host may use FFmpeg for large images
-    // Only files may be opened: neither the name nor a playlist may lead to a network address.
     AVDictionary* options = nullptr;
-    av_dict_set(&options, "protocol_whitelist", "file", 0);
+    av_dict_set(&options, "format_whitelist", Formats, 0);
+    av_dict_set(&options, "protocol_whitelist", "file", 0);  // the name may be a network address
     AVFormatContext* file = nullptr;
     const int opened = avformat_open_input(&file, ("file:" + fileName).c_str(), nullptr, &options);
     av_dict_free(&options);

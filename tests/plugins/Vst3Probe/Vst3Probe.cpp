@@ -24,7 +24,7 @@ Vst3Probe probe;
 std::mutex probeLock;  // several instances may write at the same time
 
 template <class... Interfaces>
-struct Object : HostObject<Interfaces...> {
+struct Object : Vst3Object<Interfaces...> {
   Object() { ++probe.LiveObjects; }
   ~Object() override { --probe.LiveObjects; }
   static tresult Called(std::string_view what, tresult answer = kResultOk) {
@@ -266,10 +266,10 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
   tresult setUnitProgramData(std::int32_t, std::int32_t, IBStream*) override { return kNotImplemented; }
 };
 
-struct Factory final : HostObject<IPluginFactory3> {
+struct Factory final : Vst3Object<IPluginFactory3> {
   tresult queryInterface(const std::uint8_t* iid, void** object) override {
     const bool isPlain = SameId(iid, IPluginFactory::Iid);
-    return HostObject::queryInterface(isPlain ? IPluginFactory3::Iid.data() : iid, object);
+    return Vst3Object::queryInterface(isPlain ? IPluginFactory3::Iid.data() : iid, object);
   }
   tresult getClassInfo2(std::int32_t, PClassInfo2*) override { return kNotImplemented; }
   tresult getClassInfoUnicode(std::int32_t, PClassInfoW*) override { return kNotImplemented; }
