@@ -118,6 +118,12 @@ void Window::UpdateNative() {
   }
   if (visible != native_->isVisible()) {
     native_->setProperty("_q_showWithoutActivating", !becomesKey_);
+    if (visible && !becomesKey_ && native_->type() != Qt::ToolTip) {
+      // KDE marks a window that opens without the focus as urgent. Qt removes that mark at the end of an alert.
+      constexpr int milliseconds = 250;
+      native_->create();
+      native_->alert(milliseconds);
+    }
     native_->setVisible(visible);
     if (visible && ignoresMouse_) {  // Qt drops this flag when it recreates the native window, as it does here
       native_->setFlag(Qt::WindowTransparentForInput, false);
@@ -209,8 +215,10 @@ void Window::SetZOrder(bool front) {
     if (!native_->isVisible() || !HasX11()) return;
     native_->raise();
     KeepToolsInFront();
-    // A window can open while a dialog waits for an answer.
-    if (QWindow* dialog = QGuiApplication::modalWindow(); dialog && native_->type() != Qt::ToolTip) dialog->raise();
+    if (becomesKey_ || native_->type() == Qt::ToolTip) return;
+    // This window has opened without the focus. Keep it behind dialogs that wait for an answer.
+    if (!ModalWindows().empty() && ModalWindows().back() != this) ModalWindows().back()->SetZOrder(true);
+    if (QWindow* dialog = QGuiApplication::modalWindow()) dialog->raise();
   } else {
     const auto last = std::find_if(windows.rbegin(), windows.rend(), sameLevel);
     windows.insert(last.base(), this);
