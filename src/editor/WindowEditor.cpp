@@ -96,23 +96,40 @@ void TWindowEditor::SetPendingEditors(std::span<TModularPlugin* const> modules) 
   for (const TModularPlugin* module : modules) pendingEditors_.push_back(module->ID);
 }
 
+/// Returns the plug-in whose window has the keyboard focus, or nullptr.
+TModularPlugin* TWindowEditor::FocusedPlugin() {
+  for (const auto& module : owner_.GetMap().Modules()) {
+    auto* const plugin = dynamic_cast<TModularPlugin*>(module.get());
+    if (plugin && plugin->FormCallback().IsEditorFocused()) return plugin;
+  }
+  return nullptr;
+}
+
 /// Opens the editors a little later. The host may show the window of the graph only when the project has been loaded,
-/// and some window managers keep existing windows behind a new one.
+/// and some window managers keep existing windows behind a new one. The window that had the keyboard focus comes first,
+/// so that few keys get lost, and no later choice of the user is undone.
 void TWindowEditor::OpenPendingEditors() {
   form_->OpeningEditors = std::exchange(pendingEditors_, {});
+  std::ranges::stable_partition(form_->OpeningEditors, [this](std::uint64_t id) { return id == focusedModule_; });
   MainQueue::Queue([this] { OpenNextEditor(); }, this);
 }
 
 /// Opens one editor at a time. Large editors take seconds, and the windows that are already open are painted in
 /// between.
 void TWindowEditor::OpenNextEditor() {
-  if (form_->OpeningEditors.empty()) return;
+  if (form_->OpeningEditors.empty()) {
+    // The window that the user works in may be behind those that opened after it.
+    if (const TModularPlugin* plugin = FocusedPlugin()) plugin->FormCallback().Window()->BringToFront();
+    return;
+  }
   const std::uint64_t id = form_->OpeningEditors.front();
   form_->OpeningEditors.erase(form_->OpeningEditors.begin());
   MainQueue::Queue([this] { OpenNextEditor(); }, this);
   const std::scoped_lock lock(owner_.LinkLock());
   auto* const module = dynamic_cast<TModularPlugin*>(owner_.GetMap().FindModuleByID(id));
-  if (module && !module->IsControlPlugin()) module->ShowEditor(EditorMode::Show);
+  // The user may have opened the window already.
+  if (!module || module->IsControlPlugin() || module->FormCallback().IsOpen()) return;
+  module->ShowEditor(EditorMode::Show, 0, {.Quiet = id != std::exchange(focusedModule_, 0)});
 }
 
 bool TWindowEditor::IsModuleEditorOpen(TModularPlugin& module) {
@@ -129,6 +146,11 @@ void TWindowEditor::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* dr
 void TWindowEditor::ClearScene() {
   if (form_->ContainsControl(MouseOwner::Control())) MouseOwner::Cancel();
   CloseActiveQuickMenu();
+  // If its window is still about to return from an earlier state, the module keeps its claim to the keyboard focus.
+  if (const auto& opening = form_->OpeningEditors; opening.empty() || opening.front() != focusedModule_) {
+    const TModularPlugin* const plugin = FocusedPlugin();
+    focusedModule_ = plugin ? plugin->ID : 0;
+  }
   form_->Scene->SetViewState({});
   form_->ProblemBtn->SetVisible(false);
 }

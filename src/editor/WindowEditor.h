@@ -53,12 +53,14 @@ class TWindowEditor final : public TGraphEditor {
 
  private:
   void SpreadModules();
+  TModularPlugin* FocusedPlugin();
   void OpenNextEditor();
 
   TEditorOwner& owner_;
   bool wasShown_ = false;
   const Owned<TSynthEditorForm> form_;
   std::vector<std::uint64_t> pendingEditors_;  // module IDs
+  std::uint64_t focusedModule_ = 0;            // the module whose window gets the keyboard focus when it returns
 };
 
 }  // namespace meshlo

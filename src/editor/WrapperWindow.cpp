@@ -26,6 +26,7 @@ class TWrapperWindow final : public TPluginWindow {
 
   void OpenEditor() override { form_->OpenEditor(); }
   void Show() override { form_->Show(); }
+  void ShowNoActivate() override { form_->ShowNoActivate(); }
   void Hide() override { form_->Hide(); }
   void BringToFront() override {
     form_->BringToFront();

@@ -60,7 +60,7 @@ void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TVie
       window_->OpenEditor();
       if (sheet_ != -1) window_->SetActiveSheet(std::exchange(sheet_, -1));
       PlaceEditor(request, isNew);
-      window_->Show();
+      request.Quiet ? window_->ShowNoActivate() : window_->Show();
     }
   }
   UpdateEditorLimits();

@@ -15,6 +15,7 @@ struct TEditorOpenRequest {
   int X = 0;  // 0 and 0: at the last position of the window, or next to the anchor
   int Y = 0;
   bool KeepOpen = false;  // shows or hides the editor without closing it
+  bool Quiet = false;     // a new window leaves the keyboard focus where it is
   TViewHandle Anchor = 0;
 };
 enum class EditorMode { Show, Hide, Toggle };

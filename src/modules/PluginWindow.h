@@ -105,6 +105,8 @@ class TPluginWindow {
   /// Opens the editor while the window is still hidden, so that the window appears with the right size.
   virtual void OpenEditor() = 0;
   virtual void Show() = 0;
+  /// Shows the window without moving the keyboard focus to it.
+  virtual void ShowNoActivate() = 0;
   virtual void Hide() = 0;
   virtual void BringToFront() = 0;
   virtual bool IsVisible() const = 0;

@@ -262,6 +262,31 @@ TEST_F(CocoaDisplay, GivesTheKeyboardBackToTheWindowThatOpenedADialog) {
   Cocoa.QNObjectDispose(timer);
 }
 
+TEST_F(CocoaDisplay, KeepsADialogInFrontOfWindowsThatOpenLater) {
+  constexpr std::uint32_t green = 0x00FF00;
+  TestWindow window(app_, {100, 100, 500, 400}), later(app_, {100, 100, 500, 400});
+  ObjectSetPropInt(later.Window, WindowProp::BackgroundColor, green);
+  ObjectSetPropBool(later.Window, WindowProp::BecomesKey, false);
+  window.Show();
+  const BridgeHandle timer = Cocoa.QNTimerCreate(50);
+  EventLog ticks(timer);
+  bool isInFront = false;
+  ticks.Then = [&](TEventData&) {
+    QWidget* const dialog = QApplication::activeModalWidget();
+    if (!dialog) return;
+    if (ticks.Kinds.size() == 1) {
+      later.Show();
+      Cocoa.QNWindowSetZOrder(later.Window, -1);
+    }
+    isInFront = ScreenPixel(110, 110) == green && ScreenPixel(300, 250) != green;
+    if (isInFront || ticks.Kinds.size() > 100) dialog->close();
+  };
+  const TBridgeText text = StringToCFString(u"A plug-in has crashed.");
+  Cocoa.QNRunAlert(window.Window, text.get(), nullptr, AlertType::Warning, AlertButton::Ok, nullptr);
+  EXPECT_TRUE(isInFront);
+  Cocoa.QNObjectDispose(timer);
+}
+
 /// Confirms file dialogs with the Return key.
 class DialogConfirmer {
  public:

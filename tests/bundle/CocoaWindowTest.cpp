@@ -393,6 +393,7 @@ TEST_F(CocoaWindow, BecomesVisibleOnceItsHostViewHasAWindow) {
   Cocoa.QNControlSetParent(editor.Root, place, nullptr);
   ColorView content(app_, editor.Root, {0, 0, 80, 60}, 0xFF123456);
   editor.Show();
+  EXPECT_FALSE(ObjectGetPropBool(editor.Window, WindowProp::Key)) << "the window around it may open without focus";
   ObjectSetPropBool(editor.Window, WindowProp::Key, true);
   EXPECT_FALSE(ObjectGetPropBool(editor.Window, WindowProp::Visible));
   host.Show();

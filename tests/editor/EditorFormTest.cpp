@@ -9,6 +9,7 @@
 #include "editor/HeadlessEditor.h"
 #include "editor/ModuleVisualObject.h"
 #include "editor/WindowEditor.h"
+#include "editor/WrapperWindow.h"
 #include "modules/ModularPlugin.h"
 #include "platform/Files.h"
 #include "platform/Numbers.h"
@@ -323,6 +324,46 @@ TEST_F(EditorForm, OpensNoMoreWindowsAfterAllWereHidden) {
   editor.Form().Run(TEditorCommand::HideAllPluginWindows);
   Settle();
   EXPECT_EQ(countOpen(), 0);
+  main_->Graph.Map.ClearModules();
+}
+
+TEST_F(EditorForm, LeavesTheKeyboardWhereItWasWhenAStateIsLoaded) {
+  const During windows(CreatePluginWindow, CreateWrapperWindow);
+  std::vector<TModularPlugin*> modules;
+  for (int i = 0; i < 3; ++i)
+    modules.push_back(AddHostedModule(main_->Graph.Map, owner_, {.Info = TestPluginRecord("Gain")}));
+  TWindowEditor editor(*main_);
+  const auto load = [&] {
+    editor.ClearScene();
+    for (TModularPlugin* module : modules) module->ShowEditor(EditorMode::Hide);
+    editor.SetPendingEditors(modules);
+    editor.OpenPendingEditors();
+  };
+  const auto isInFront = [&](const TModularPlugin* module) {
+    const TBridgeList shown(Cocoa.QNApplicationGetWindows(Application->Handle()));
+    return reinterpret_cast<TViewHandle>(shown->Items()[0]) == module->FormCallback().GetEditorHandle();
+  };
+  load();
+  Settle();
+  EXPECT_TRUE(std::ranges::all_of(modules, [](auto* module) { return module->FormCallback().IsOpen(); }));
+  EXPECT_TRUE(Form->HoldsActiveForm());
+  for (const int loads : {1, 2}) {
+    for (const TModularPlugin* module : modules) {
+      module->FormCallback().Window()->BringToFront();
+      for (int i = 0; i < loads; ++i) load();
+      Settle();
+      EXPECT_TRUE(module->FormCallback().IsEditorFocused());
+      EXPECT_TRUE(isInFront(module));
+    }
+  }
+
+  load();
+  MainQueue::RunQueued();
+  EXPECT_TRUE(modules[2]->FormCallback().IsEditorFocused());
+  modules[1]->ShowEditor(EditorMode::Show);
+  Settle();
+  EXPECT_TRUE(modules[1]->FormCallback().IsEditorFocused()) << "the user has opened it in the meantime";
+  EXPECT_TRUE(isInFront(modules[1]));
   main_->Graph.Map.ClearModules();
 }
 

@@ -27,6 +27,7 @@ class FakeWindow final : public TPluginWindow {
   TViewHandle GetHandle() const override { return 1; }
   void OpenEditor() override {}
   void Show() override { SetVisible(true); }
+  void ShowNoActivate() override { SetVisible(true); }
   void Hide() override {
     if (std::exchange(Visible, false)) Callback->WindowHidden();
     SetVisible(false);

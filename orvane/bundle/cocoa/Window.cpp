@@ -196,7 +196,7 @@ void Window::SetShown(bool shown) {
   }
   UpdateNative();
   if (!shown) return LeaveKeyWindow(*this);
-  if (becomesKey_) SetKeyWindow(this);
+  if (becomesKey_ && Visible()) SetKeyWindow(this);  // not in a hidden window, which may open without becoming key
 }
 
 void Window::SetZOrder(bool front) {
@@ -209,6 +209,8 @@ void Window::SetZOrder(bool front) {
     if (!native_->isVisible() || !HasX11()) return;
     native_->raise();
     KeepToolsInFront();
+    // A window can open while a dialog waits for an answer.
+    if (QWindow* dialog = QGuiApplication::modalWindow(); dialog && native_->type() != Qt::ToolTip) dialog->raise();
   } else {
     const auto last = std::find_if(windows.rbegin(), windows.rend(), sameLevel);
     windows.insert(last.base(), this);
