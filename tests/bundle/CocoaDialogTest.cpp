@@ -262,29 +262,36 @@ TEST_F(CocoaDisplay, GivesTheKeyboardBackToTheWindowThatOpenedADialog) {
   Cocoa.QNObjectDispose(timer);
 }
 
-TEST_F(CocoaDisplay, KeepsADialogInFrontOfWindowsThatOpenLater) {
+TEST_F(CocoaDisplay, KeepsDialogsInFrontOfWindowsThatOpenWithoutTheFocus) {
   constexpr std::uint32_t green = 0x00FF00;
-  TestWindow window(app_, {100, 100, 500, 400}), later(app_, {100, 100, 500, 400});
-  ObjectSetPropInt(later.Window, WindowProp::BackgroundColor, green);
-  ObjectSetPropBool(later.Window, WindowProp::BecomesKey, false);
+  TestWindow window(app_, {100, 100, 500, 400}), dialog(app_, {250, 200, 350, 300});
   window.Show();
-  const BridgeHandle timer = Cocoa.QNTimerCreate(50);
-  EventLog ticks(timer);
-  bool isInFront = false;
-  ticks.Then = [&](TEventData&) {
-    QWidget* const dialog = QApplication::activeModalWidget();
-    if (!dialog) return;
-    if (ticks.Kinds.size() == 1) {
-      later.Show();
-      Cocoa.QNWindowSetZOrder(later.Window, -1);
-    }
-    isInFront = ScreenPixel(110, 110) == green && ScreenPixel(300, 250) != green;
-    if (isInFront || ticks.Kinds.size() > 100) dialog->close();
-  };
   const TBridgeText text = StringToCFString(u"A plug-in has crashed.");
-  Cocoa.QNRunAlert(window.Window, text.get(), nullptr, AlertType::Warning, AlertButton::Ok, nullptr);
-  EXPECT_TRUE(isInFront);
-  Cocoa.QNObjectDispose(timer);
+  for (const bool isAlert : {true, false}) {
+    TestWindow later(app_, {100, 100, 500, 400});
+    ObjectSetPropInt(later.Window, WindowProp::BackgroundColor, green);
+    ObjectSetPropBool(later.Window, WindowProp::BecomesKey, false);
+    const BridgeHandle timer = Cocoa.QNTimerCreate(50);
+    EventLog ticks(timer);
+    bool isInFront = false;
+    ticks.Then = [&](TEventData&) {
+      if (isInFront) return;
+      if (ticks.Kinds.size() == 1) {
+        later.Show();
+        Cocoa.QNWindowSetZOrder(later.Window, -1);
+      }
+      isInFront = ScreenPixel(110, 110) == green && ScreenPixel(300, 250) != green;
+      if (!isInFront && ticks.Kinds.size() < 100) return;
+      isAlert ? void(QApplication::activeModalWidget()->close()) : Cocoa.QNWindowClose(dialog.Window);
+    };
+    if (isAlert) {
+      Cocoa.QNRunAlert(window.Window, text.get(), nullptr, AlertType::Warning, AlertButton::Ok, nullptr);
+    } else {
+      Cocoa.QNWindowShowModal(dialog.Window, 0);
+    }
+    EXPECT_TRUE(isInFront) << isAlert;
+    Cocoa.QNObjectDispose(timer);
+  }
 }
 
 /// Confirms file dialogs with the Return key.

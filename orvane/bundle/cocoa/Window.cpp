@@ -209,8 +209,10 @@ void Window::SetZOrder(bool front) {
     if (!native_->isVisible() || !HasX11()) return;
     native_->raise();
     KeepToolsInFront();
-    // A window can open while a dialog waits for an answer.
-    if (QWindow* dialog = QGuiApplication::modalWindow(); dialog && native_->type() != Qt::ToolTip) dialog->raise();
+    if (becomesKey_ || native_->type() == Qt::ToolTip) return;
+    // This window has opened without the focus. Keep it behind dialogs that wait for an answer.
+    if (!ModalWindows().empty() && ModalWindows().back() != this) ModalWindows().back()->SetZOrder(true);
+    if (QWindow* dialog = QGuiApplication::modalWindow()) dialog->raise();
   } else {
     const auto last = std::find_if(windows.rbegin(), windows.rend(), sameLevel);
     windows.insert(last.base(), this);
