@@ -76,8 +76,9 @@ class TGraphEditor {
 
   /// Called before a plug-in from the host's list is added. The editor can still change the owner's ModuleRequest.
   virtual void BeforeModuleRequest() {}
-  /// Places the two nodes of the host, and all modules between them. Called when the editor is first shown, and each
-  /// time the instance is saved before that, unless a project has placed them.
+  /// Places the two nodes of the host, and all modules between them. Called when the editor is first shown. Before
+  /// that, also called when the instance is created, a module is added or the main thread saves, unless a project has
+  /// placed them.
   virtual void PlaceHostNodes() = 0;
   /// Places a module that was added to the graph. `requested` is true if it comes from the host's list of plug-ins.
   virtual void PlaceModule(TModularModule& module, TScenePoint place, bool requested) = 0;

@@ -45,6 +45,7 @@ TMeshloPlug::TMeshloPlug(TVanticPlugHost& host, std::int64_t tag)
   Request(HostRequest::ThreadingAllowed, 0, 1);
   hostPorts_->ReportNoteInput();
   AddDefaultModule();
+  Editor->PlaceHostNodes();
   reportedLatency_ = Map->OutputLatency();
   Request(HostRequest::LatencyChanged, 0, reportedLatency_);
   // Hosted plug-ins need idle time even while all windows are closed. Without an application, IdleTick provides it.

@@ -173,8 +173,8 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   // Modules
 
   /// While this object exists, no module is removed from the graph. The main thread holds the link lock for that, even
-  /// during slow work such as saving or unloading a plug-in. Other threads never wait for the link lock, and hold the
-  /// graph lock instead.
+  /// during slow work such as saving or unloading a plug-in. Other threads wait for the link lock only to save the
+  /// state. They hold the graph lock instead.
   class ModuleHold {
    public:
     explicit ModuleHold(TMeshloPlug& plug) {
@@ -259,9 +259,10 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   Relaxed<bool> fetchHostTime_ = false;
   Relaxed<std::int64_t> hostOffset_ = 0;  // samples
 
-  std::atomic<int> fadeOutFrames_ = 0;        // rest of a fade-out after the host has switched this instance off
-  std::atomic<bool> loading_ = false;         // a state is being loaded, and no blocks are processed
-  std::shared_ptr<LoadedState> newestState_;  // the host's newest state until it is loaded; otherwise nullptr
+  std::atomic<int> fadeOutFrames_ = 0;  // rest of a fade-out after the host has switched this instance off
+  std::atomic<bool> loading_ = false;   // a state is being loaded, and no blocks are processed
+  /// The host's newest state until it is loaded; otherwise nullptr.
+  std::atomic<std::shared_ptr<LoadedState>> newestState_;
   bool delaysLoading_ = false;
   bool destroying_ = false;
   bool editorHidden_ = true;

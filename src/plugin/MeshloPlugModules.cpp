@@ -140,7 +140,9 @@ void TMeshloPlug::AddModuleToMap(TModularPlugin& module) {
     }
     Editor->EndUpdate();
   }
-  if (!loading_) ReportThreadingAllowed();
+  if (loading_) return;
+  ReportThreadingAllowed();
+  if (layoutPending_) Editor->PlaceHostNodes();  // another thread that saves the state cannot do this
 }
 
 void TMeshloPlug::ApplyHostSettings(TModularPlugin& module) {

@@ -10,7 +10,7 @@
 #include "runtime/Scope.h"
 #include "settings/Translation.h"
 
-// Saves and restores an instance. Main thread.
+// Saves and restores an instance. Main thread, but some hosts save on another one.
 
 namespace meshlo {
 namespace {
@@ -40,8 +40,12 @@ struct TMeshloPlug::LoadedState {
 /// loops. The graph is incomplete while a state is being loaded, so saving then returns the host's newest state.
 void TMeshloPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   const ProgressScope progress = PassProgressOn();
+  const bool isMain = MainQueue::OnMainThread();
+  const AtExit load([&] {  // the main thread does not load a state while another thread saves
+    if (!isMain) MainQueue::Queue([this] { LoadNewestState(); }, this);
+  });
   std::unique_lock ticks(idleLock_, std::defer_lock);
-  if (!MainQueue::OnMainThread()) ticks.lock();
+  if (!isMain) ticks.lock();
   TOleStream host(*stream);
   if (!save) {
     // Read the whole state before anything changes.
@@ -52,10 +56,12 @@ void TMeshloPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
     host.SetPosition(start);
     newestState_ = std::make_shared<LoadedState>(LoadedState{std::move(*state), host.ReadRest(size)});
     LoadNewestState();
-  } else if (newestState_) {
-    host.Put(newestState_->Bytes);
-  } else {
+  } else if (const std::shared_ptr<LoadedState> newest = newestState_) {
+    host.Put(newest->Bytes);
+  } else if (isMain) {
     DelayLoading([&] { WriteSavedState(host, SaveState()); });
+  } else {
+    WriteSavedState(host, SaveState());  // the lock of idle time delays loading
   }
   ResetFPUState();
   ResetSSEState();
@@ -69,13 +75,13 @@ void TMeshloPlug::DelayLoading(FunctionRef<void()> work) {
   work();
 }
 
-/// Does nothing within DelayLoading or while a state is being loaded. The outer call then loads the newest state at its
-/// end.
+/// Does nothing within DelayLoading, while a state is being loaded, or while another thread saves. The outer call or
+/// the other thread then has the newest state loaded at its end.
 void TMeshloPlug::LoadNewestState() {
   const std::shared_ptr<LoadedState> newest = newestState_;
-  if (!newest || delaysLoading_) return;
+  if (!newest || delaysLoading_ || !std::unique_lock(idleLock_, std::try_to_lock)) return;
   const AtExit next([&] {
-    if (newestState_ == newest) newestState_ = nullptr;
+    if (newestState_.load() == newest) newestState_.store(nullptr);
     LoadNewestState();
   });
   const During loading(delaysLoading_, true);
@@ -117,8 +123,12 @@ void TMeshloPlug::MakePortIDsUnique() {
 }
 
 TSavedState TMeshloPlug::SaveState() {
+  // The main thread must not change the graph while another thread saves it.
+  const std::scoped_lock links(linkLock_);
+  const ModuleHold hold(*this);
   MakePortIDsUnique();
-  if (layoutPending_) Editor->PlaceHostNodes();  // repeated when the editor is shown in its final size
+  // Repeated when the editor is shown in its final size. Other threads must not use controls.
+  if (layoutPending_ && MainQueue::OnMainThread()) Editor->PlaceHostNodes();
   TSavedState state{.NextID = Map->NextID,
                     .Counter = unitCounter,
                     .LinkVelocity = linkVelocity_,
@@ -132,12 +142,9 @@ TSavedState TMeshloPlug::SaveState() {
                     .ScrollPosition = Editor->GetScrollPosition()};
   std::vector<TTabSize>& sizes = state.Editor->State.TabSizes;
   sizes = ScaledSizes(std::move(sizes), 1 / Editor->DisplayScale(), std::nearbyint);
-  {
-    const std::scoped_lock lock(linkLock_);
-    ForEachPlugin([&](TModularPlugin& module) { state.Modules.push_back(SaveModule(module)); });
-    for (std::int32_t i = 0; i <= links_.HighestUsed(); ++i) {
-      if (const TParamLink link = links_.Get(i); link.Port) state.Links.emplace_back(i, link.Port->ID);
-    }
+  ForEachPlugin([&](TModularPlugin& module) { state.Modules.push_back(SaveModule(module)); });
+  for (std::int32_t i = 0; i <= links_.HighestUsed(); ++i) {
+    if (const TParamLink link = links_.Get(i); link.Port) state.Links.emplace_back(i, link.Port->ID);
   }
   for (const auto& module : Map->Modules()) state.Positions.emplace_back(module->ID, Editor->GetPosition(*module));
   return state;

@@ -339,19 +339,23 @@ TEST_F(EditorForm, LeavesTheKeyboardWhereItWasWhenAStateIsLoaded) {
     editor.SetPendingEditors(modules);
     editor.OpenPendingEditors();
   };
+  const auto openAll = [] {
+    while (MainQueue::RunQueued()) {
+    }
+  };
   const auto isInFront = [&](const TModularPlugin* module) {
     const TBridgeList shown(Cocoa.QNApplicationGetWindows(Application->Handle()));
     return reinterpret_cast<TViewHandle>(shown->Items()[0]) == module->FormCallback().GetEditorHandle();
   };
   load();
-  Settle();
+  openAll();
   EXPECT_TRUE(std::ranges::all_of(modules, [](auto* module) { return module->FormCallback().IsOpen(); }));
   EXPECT_TRUE(Form->HoldsActiveForm());
   for (const int loads : {1, 2}) {
     for (const TModularPlugin* module : modules) {
       module->FormCallback().Window()->BringToFront();
       for (int i = 0; i < loads; ++i) load();
-      Settle();
+      openAll();
       EXPECT_TRUE(module->FormCallback().IsEditorFocused());
       EXPECT_TRUE(isInFront(module));
     }
@@ -361,7 +365,7 @@ TEST_F(EditorForm, LeavesTheKeyboardWhereItWasWhenAStateIsLoaded) {
   MainQueue::RunQueued();
   EXPECT_TRUE(modules[2]->FormCallback().IsEditorFocused());
   modules[1]->ShowEditor(EditorMode::Show);
-  Settle();
+  openAll();
   EXPECT_TRUE(modules[1]->FormCallback().IsEditorFocused()) << "the user has opened it in the meantime";
   EXPECT_TRUE(isInFront(modules[1]));
   main_->Graph.Map.ClearModules();

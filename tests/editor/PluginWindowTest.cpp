@@ -118,6 +118,22 @@ TEST_F(PluginWindow, ClosesTheEditorWhileRolledUp) {
   EXPECT_EQ(Editor().Opened, 2);
 }
 
+/// The host may save the position on another thread, and only the main thread may send messages.
+TEST_F(PluginWindow, ReportsItsPositionWithoutMessages) {
+  TWrapperPluginForm& form = Open();
+  struct Counter {
+    int Messages = 0;
+    void Count(TMessage&) { ++Messages; }
+  } counter;
+  for (const bool rolledUp : {false, true}) {
+    form.SetRolledUp(rolledUp);
+    const auto handler = std::exchange(form.WindowProc, On<&Counter::Count>(&counter));
+    window_->GetPosition();
+    form.WindowProc = handler;
+    EXPECT_EQ(counter.Messages, 0);
+  }
+}
+
 TEST_F(PluginWindow, RemembersItsPositionWhenRolledUpOrMaximized) {
   module_.Limits = {200, 100, INT_MAX, INT_MAX};
   TWrapperPluginForm& form = Open();

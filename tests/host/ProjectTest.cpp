@@ -9,6 +9,7 @@
 #include <csignal>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <optional>
 #include <span>
 #include <thread>
@@ -76,7 +77,7 @@ using UnopenedEditorTest = meshlo::testing::ToolkitTest;
 TEST_F(UnopenedEditorTest, SavesModulesBesideEachOther) {
   host::Session session(host::Options(), Application->Handle());
   for (int i = 0; i < 3; ++i) session.AddPlugin(TestPluginFile("Gain"));
-  const std::vector<std::byte> state = session.State();
+  const std::vector<std::byte> state = std::async(std::launch::async, [&] { return session.State(); }).get();
   EXPECT_EQ(session.State(), state);
   TSpanStream stream(state);
   const TSavedState saved = *ReadSavedState(stream);

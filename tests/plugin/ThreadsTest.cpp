@@ -92,6 +92,45 @@ TEST_F(ModulesTest, ServesPluginsThatAnotherThreadSaves) {
   EXPECT_EQ(answer, std::future_status::ready);
 }
 
+/// The main thread may add a plug-in at the same time, which also delays loading.
+TEST_F(ModulesTest, LoadsStatesThatArriveWhileAnotherThreadSaves) {
+  UseBuiltWrapper();
+  const auto& modules = Plug.Map->Modules();
+  const std::string empty = Save(), path = TestPluginsDir() + "/Vst3Probe.so";
+  Vst3Probe& probe = *Entry<GetVst3Probe>(LoadLibrary(ToUtf16(path)), "GetProbe")();
+  ASSERT_TRUE(AddFile("Probe", path, PluginKind::Vst3Effect));
+  const std::string saved = Save();
+  for (const bool adds : {false, true}) {
+    std::promise<void> saving, loaded;
+    probe.Meanwhile = [&] {
+      saving.set_value();
+      loaded.get_future().wait();
+    };
+    auto save = std::async(std::launch::async, [this] { return Save(); });
+    saving.get_future().wait();
+    Load(empty);
+    EXPECT_EQ(modules.size(), 1u) << "the other thread still uses the module";
+    const auto finishSaving = [&] {
+      loaded.set_value();
+      EXPECT_EQ(save.get(), saved);
+    };
+    if (adds) {
+      Host.WindowRequest = [&](std::int64_t request, std::int64_t, std::int64_t) {
+        if (request == HostRequest::ModulesChanging && save.valid()) finishSaving();
+        return std::optional<std::int64_t>();
+      };
+      EXPECT_FALSE(Add("Missing"));
+      Host.WindowRequest = nullptr;
+    } else {
+      finishSaving();
+    }
+    Plug.IdleTick();
+    EXPECT_TRUE(modules.empty());
+    Load(saved);
+    EXPECT_EQ(modules.size(), 1u);
+  }
+}
+
 /// A host may wait for such a thread before it accepts a new latency.
 TEST_F(ModulesTest, IsSavedByAnotherThreadWhileItReportsALatency) {
   TModularPlugin* const module = Add("Gain");

@@ -201,7 +201,10 @@ bool TCustomWPForm::CanResize(int& newWidth, int& newHeight) {
   return true;
 }
 
-bool TCustomWPForm::RolledUp() { return rolledUpSize_.Y < minSize_.Y && GetInnerRect().Height() <= rolledUpSize_.Y; }
+/// Sends no messages, because the host may save the position of a plug-in's window on another thread.
+bool TCustomWPForm::RolledUp() const {
+  return rolledUpSize_.Y < minSize_.Y && InnerBoundsInParent().Height() <= rolledUpSize_.Y;
+}
 
 void TCustomWPForm::SaveRestoreSize() {
   if (drag_ != TDrag::None || Maximized() || RolledUp()) return;

@@ -49,7 +49,7 @@ class TCustomWPForm : public TQuickContainer<TForm> {
 
   /// The size of the form when it is rolled up. It is also the lower limit while the mouse resizes the form.
   void SetRolledUpSize(TPoint size) { rolledUpSize_ = size; }
-  bool RolledUp();
+  bool RolledUp() const;
   void SetRolledUp(bool value) { SetRolledUp(value, false); }
   /// `keepRight` keeps the right edge in place instead of the left one.
   void SetRolledUp(bool value, bool keepRight);

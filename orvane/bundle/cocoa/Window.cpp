@@ -118,6 +118,12 @@ void Window::UpdateNative() {
   }
   if (visible != native_->isVisible()) {
     native_->setProperty("_q_showWithoutActivating", !becomesKey_);
+    if (visible && !becomesKey_ && native_->type() != Qt::ToolTip) {
+      // KDE marks a window that opens without the focus as urgent. Qt removes that mark at the end of an alert.
+      constexpr int milliseconds = 250;
+      native_->create();
+      native_->alert(milliseconds);
+    }
     native_->setVisible(visible);
     if (visible && ignoresMouse_) {  // Qt drops this flag when it recreates the native window, as it does here
       native_->setFlag(Qt::WindowTransparentForInput, false);
