@@ -40,6 +40,7 @@ void TWindowEditor::BeforeModuleRequest() {
 }
 
 void TWindowEditor::PlaceHostNodes() {
+  const std::scoped_lock lock(owner_.LinkLock());  // another thread may save the positions
   form_->Scene->PlaceHostNodes();
   SpreadModules();
 }
@@ -122,10 +123,10 @@ void TWindowEditor::OpenNextEditor() {
     if (const TModularPlugin* plugin = FocusedPlugin()) plugin->FormCallback().Window()->BringToFront();
     return;
   }
+  const std::scoped_lock lock(owner_.LinkLock());
   const std::uint64_t id = form_->OpeningEditors.front();
   form_->OpeningEditors.erase(form_->OpeningEditors.begin());
   MainQueue::Queue([this] { OpenNextEditor(); }, this);
-  const std::scoped_lock lock(owner_.LinkLock());
   auto* const module = dynamic_cast<TModularPlugin*>(owner_.GetMap().FindModuleByID(id));
   // The user may have opened the window already.
   if (!module || module->IsControlPlugin() || module->FormCallback().IsOpen()) return;
