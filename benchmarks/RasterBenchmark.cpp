@@ -5,16 +5,13 @@
 #include <QLinearGradient>
 #include <QPainter>
 
-#include <algorithm>
 #include <cstring>
-#include <string>
-#include <vector>
 
 #include "Peer.h"
 #include "bindings/SignalLibrary.h"
 #include "bindings/VectorLibrary.h"
 #include "raster/DIB.h"
-#include "raster/FontTable.h"
+#include "raster/QuickFont.h"
 #include "toolkit/look/BtnFrames.h"
 
 // Compares drawing into a TDIB with drawing the same picture by Qt's raster painter.

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cmath>
-#include <limits>
 
 #include "audio/WAVSample.h"
 #include "dsp/FFT.h"

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <bit>
-#include <cstring>
 #include <new>
 
 #include "audio/LoadResult.h"

@@ -6,8 +6,6 @@
 #include <list>
 #include <memory>
 #include <span>
-#include <type_traits>
-#include <utility>
 #include <vector>
 
 #include "audio/RateConversion.h"

@@ -8,7 +8,6 @@
 #include "audio/WAVSample.h"
 #include "bindings/Clipboard.h"
 #include "bindings/SignalLibrary.h"
-#include "dsp/Kernels.h"
 #include "platform/Files.h"
 #include "runtime/Streams.h"
 

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "bindings/abi/MemoryManager.h"
 #include "platform/Files.h"
 #include "platform/MemIniFile.h"
 #include "platform/ShellFolders.h"

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "bindings/DynamicLibrary.h"
-#include "bindings/abi/MemoryManager.h"
 
 namespace meshlo {
 

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <utility>
 
-#include "platform/Numbers.h"
 #include "toolkit/look/AnimationTimer.h"
 #include "toolkit/look/UISettings.h"
 #include "toolkit/painting/CursorDrag.h"

@@ -8,7 +8,6 @@
 #include "toolkit/menus/QuickPopupMenu.h"
 #include "window/Application.h"
 #include "window/ImageList.h"
-#include "window/Screen.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {

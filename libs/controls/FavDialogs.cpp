@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bindings/CocoaBridge.h"
 #include "platform/FileNames.h"
 
 namespace meshlo {

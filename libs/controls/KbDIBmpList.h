@@ -4,7 +4,7 @@
 #include <span>
 
 #include "toolkit/buttons/BmpLists.h"
-#include "toolkit/scrolling/QuickScroller.h"
+#include "toolkit/painting/QuickControl.h"
 
 namespace meshlo {
 

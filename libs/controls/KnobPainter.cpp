@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "platform/Numbers.h"
-#include "raster/Kernels.h"
 #include "raster/SystemColors.h"
 
 namespace meshlo {

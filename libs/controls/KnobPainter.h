@@ -3,7 +3,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "bindings/VectorLibrary.h"
+#include "bindings/abi/VectorRenderer.h"
 #include "controls/VectorWheel.h"
 
 namespace meshlo {

@@ -2,7 +2,6 @@
 #include <cmath>
 
 #include "controls/KnobPainter.h"
-#include "platform/Numbers.h"
 #include "raster/Kernels.h"
 #include "raster/SystemColors.h"
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "controls/BaseVectorForm.h"
-#include "controls/PickedColor.h"
 #include "toolkit/buttons/CustomSelector.h"
 #include "toolkit/text/QuickMemo.h"
 

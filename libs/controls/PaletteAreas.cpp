@@ -1,9 +1,7 @@
-#include <algorithm>
 #include <cmath>
 
 #include "bindings/abi/GlyphFont.h"
 #include "controls/PaletteEditor.h"
-#include "platform/Numbers.h"
 #include "raster/Color.h"
 #include "raster/SystemColors.h"
 

@@ -7,7 +7,6 @@
 #include "controls/NameEdit.h"
 #include "platform/Numbers.h"
 #include "settings/Translation.h"
-#include "toolkit/forms/NewCaption.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 

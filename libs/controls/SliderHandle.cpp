@@ -3,7 +3,6 @@
 
 #include "controls/SliderPainter.h"
 #include "platform/Numbers.h"
-#include "raster/Kernels.h"
 #include "raster/SystemColors.h"
 
 namespace meshlo {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "bindings/VectorLibrary.h"
+#include "bindings/abi/VectorRenderer.h"
 #include "controls/VectorSlider.h"
 
 namespace meshlo {

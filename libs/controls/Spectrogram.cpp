@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "audio/WAVSample.h"
+#include "bindings/ThreadBank.h"
 #include "platform/Numbers.h"
 #include "raster/Color.h"
 

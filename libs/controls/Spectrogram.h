@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "bindings/ThreadBank.h"
+#include "bindings/abi/ThreadBank.h"
 #include "dsp/FFT.h"
 #include "raster/DIB.h"
 

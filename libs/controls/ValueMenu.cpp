@@ -1,6 +1,5 @@
 #include "controls/ValueMenu.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "bindings/Clipboard.h"

@@ -2,11 +2,9 @@
 
 #include <cmath>
 #include <numbers>
-#include <utility>
 
 #include "platform/Numbers.h"
 #include "raster/SystemColors.h"
-#include "window/WindowApi.h"
 
 namespace meshlo {
 

@@ -1,7 +1,6 @@
 #include "controls/VectorSlider.h"
 
 #include <cmath>
-#include <utility>
 
 #include "controls/SliderPainter.h"
 #include "platform/Numbers.h"

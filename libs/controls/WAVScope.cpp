@@ -6,7 +6,6 @@
 
 #include "audio/Resampler.h"
 #include "audio/WAVSample.h"
-#include "platform/Numbers.h"
 #include "raster/WaveSpan.h"
 #include "runtime/Scope.h"
 #include "window/MouseHelp.h"

@@ -4,7 +4,6 @@
 #include "bindings/SignalLibrary.h"
 #include "raster/DIB.h"
 #include "raster/Kernels.h"
-#include "raster/SharedImage.h"
 
 namespace meshlo {
 

@@ -3,6 +3,8 @@
 #include <cstdio>
 #include <utility>
 
+#include "bindings/CocoaBridge.h"
+
 namespace meshlo {
 namespace {
 

@@ -3,8 +3,8 @@
 #include <memory>
 #include <vector>
 
-#include "bindings/CocoaBridge.h"
-#include "raster/Types.h"
+#include "bindings/abi/CocoaBridge.h"
+#include "platform/Geometry.h"
 
 // Regions of pixels for painting. Main thread only. Callers delete the regions that they create. Deleted regions are
 // kept for reuse.

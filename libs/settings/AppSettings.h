@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "bindings/Registry.h"
+#include "bindings/abi/Registry.h"
 #include "platform/MemIniFile.h"
 #include "settings/Setting.h"
 

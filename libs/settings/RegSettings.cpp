@@ -1,3 +1,4 @@
+#include "bindings/Registry.h"
 #include "settings/AppSettings.h"
 
 namespace meshlo {

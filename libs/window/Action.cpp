@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/ImageList.h"
 #include "window/KeyCodes.h"

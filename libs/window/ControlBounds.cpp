@@ -2,7 +2,7 @@
 
 #include "raster/GraphicsObjects.h"
 #include "window/Control.h"
-#include "window/Form.h"
+#include "window/WinControl.h"
 
 namespace meshlo {
 namespace {

@@ -4,10 +4,8 @@
 #include "window/Action.h"
 #include "window/Application.h"
 #include "window/Control.h"
-#include "window/Form.h"
 #include "window/Menu.h"
 #include "window/Screen.h"
-#include "window/WindowApi.h"
 
 namespace meshlo {
 

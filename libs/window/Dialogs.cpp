@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "bindings/BridgeObjects.h"
 #include "runtime/DiskName.h"
 #include "window/Application.h"
 #include "window/MouseOwner.h"

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "bindings/BridgeObjects.h"
+#include "bindings/abi/CocoaBridge.h"
 #include "runtime/Component.h"
 #include "window/ControlTypes.h"
 

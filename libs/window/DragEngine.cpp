@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <exception>
 
+#include "bindings/BridgeObjects.h"
 #include "window/Application.h"
 #include "window/DragObject.h"
 #include "window/Screen.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "bindings/BridgeObjects.h"
+#include "bindings/abi/CocoaBridge.h"
 #include "window/ControlTypes.h"
 
 // Drags a control with the mouse onto other controls. Only one drag can run at a time, and it receives all mouse events

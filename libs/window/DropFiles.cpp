@@ -1,5 +1,6 @@
 #include "window/DropFiles.h"
 
+#include "bindings/DragDrop.h"
 #include "runtime/Scope.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"

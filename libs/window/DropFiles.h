@@ -3,7 +3,6 @@
 #include <memory>
 #include <vector>
 
-#include "bindings/DragDrop.h"
 #include "window/WinControl.h"
 
 namespace meshlo {

@@ -1,7 +1,5 @@
 #include "window/Form.h"
 
-#include <algorithm>
-
 #include "raster/GraphicsObjects.h"
 #include "raster/Icon.h"
 #include "runtime/MainQueue.h"

@@ -1,7 +1,6 @@
 #include <cmath>
 
 #include "runtime/Scope.h"
-#include "window/Application.h"
 #include "window/Form.h"
 #include "window/MouseOwner.h"
 #include "window/Screen.h"

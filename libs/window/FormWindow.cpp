@@ -5,7 +5,6 @@
 #include "window/Form.h"
 #include "window/Menu.h"
 #include "window/Screen.h"
-#include "window/WindowApi.h"
 
 // The native window of a form: its creation and its properties.
 

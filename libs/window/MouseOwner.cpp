@@ -1,5 +1,6 @@
 #include "window/MouseOwner.h"
 
+#include "bindings/BridgeObjects.h"
 #include "platform/Clock.h"
 #include "window/DragEngine.h"
 #include "window/Form.h"

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "bindings/BridgeObjects.h"
+#include "bindings/abi/CocoaBridge.h"
+#include "platform/Geometry.h"
 
 namespace meshlo {
 

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "runtime/Scope.h"
-
 namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TScrollingWinControl)

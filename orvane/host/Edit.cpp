@@ -21,7 +21,6 @@
 #include "host/Project.h"
 #include "host/Session.h"
 #include "host/WindowServices.h"
-#include "platform/Files.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
 #include "toolkit/look/DispMetrics.h"

@@ -8,7 +8,6 @@
 #include <optional>
 #include <utility>
 
-#include "bindings/BridgeObjects.h"
 #include "bindings/abi/ScreenMetric.h"
 #include "platform/Files.h"
 #include "runtime/MainQueue.h"

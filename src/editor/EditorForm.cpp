@@ -2,12 +2,10 @@
 
 #include <algorithm>
 
-#include "controls/DropSourceEx.h"
 #include "editor/ModuleVisualObject.h"
 #include "graph/ModularMap.h"
 #include "modules/ModularPlugin.h"
 #include "settings/Translation.h"
-#include "toolkit/look/AnimationTimer.h"
 #include "vantic/VanticPlug.h"
 #include "window/WindowApi.h"
 

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "editor/GraphEditor.h"
+#include "runtime/Text.h"
 #include "vantic/VanticPlug.h"
 
 namespace meshlo {

@@ -5,8 +5,6 @@
 #include <span>
 #include <vector>
 
-#include "runtime/Text.h"
-
 // The main plug-in object and its editor know each other only as TEditorOwner (EditorOwner.h) and TGraphEditor.
 
 namespace meshlo {

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "editor/Scene.h"
+#include "editor/SceneItem.h"
+#include "toolkit/scrolling/VectorPanel.h"
 
 namespace meshlo {
 

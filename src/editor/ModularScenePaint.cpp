@@ -8,7 +8,6 @@
 #include "graph/ModularMap.h"
 #include "platform/Numbers.h"
 #include "runtime/Scope.h"
-#include "settings/Translation.h"
 
 namespace meshlo {
 namespace {

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "editor/Minimap.h"
+#include "editor/Scene.h"
 #include "editor/ZoomStack.h"
 
 namespace meshlo {

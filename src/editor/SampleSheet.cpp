@@ -13,7 +13,6 @@
 #include "modules/PluginWindow.h"
 #include "platform/FileNames.h"
 #include "platform/Files.h"
-#include "raster/SystemColors.h"
 #include "runtime/Scope.h"
 #include "settings/Translation.h"
 #include "window/Application.h"

@@ -1,7 +1,6 @@
 #include "editor/SceneItem.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "bindings/abi/GlyphFont.h"
 #include "editor/Scene.h"

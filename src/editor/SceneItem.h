@@ -1,7 +1,5 @@
 #pragma once
 
-#include <memory>
-
 #include "raster/FloatGeometry.h"
 #include "toolkit/painting/QuickPaintBox.h"
 

@@ -40,6 +40,7 @@ void TWindowEditor::BeforeModuleRequest() {
 }
 
 void TWindowEditor::PlaceHostNodes() {
+  const std::scoped_lock lock(owner_.LinkLock());  // another thread may save the positions
   form_->Scene->PlaceHostNodes();
   SpreadModules();
 }
@@ -106,8 +107,8 @@ TModularPlugin* TWindowEditor::FocusedPlugin() {
 }
 
 /// Opens the editors a little later. The host may show the window of the graph only when the project has been loaded,
-/// and some window managers keep existing windows behind a new one. The window that had the keyboard focus comes first,
-/// so that few keys get lost, and no later choice of the user is undone.
+/// and some window managers keep existing windows behind a new one. The window that had the keyboard focus comes first.
+/// If it came later, it could take the focus from a window that the user has chosen in the meantime.
 void TWindowEditor::OpenPendingEditors() {
   form_->OpeningEditors = std::exchange(pendingEditors_, {});
   std::ranges::stable_partition(form_->OpeningEditors, [this](std::uint64_t id) { return id == focusedModule_; });
@@ -122,10 +123,10 @@ void TWindowEditor::OpenNextEditor() {
     if (const TModularPlugin* plugin = FocusedPlugin()) plugin->FormCallback().Window()->BringToFront();
     return;
   }
+  const std::scoped_lock lock(owner_.LinkLock());
   const std::uint64_t id = form_->OpeningEditors.front();
   form_->OpeningEditors.erase(form_->OpeningEditors.begin());
   MainQueue::Queue([this] { OpenNextEditor(); }, this);
-  const std::scoped_lock lock(owner_.LinkLock());
   auto* const module = dynamic_cast<TModularPlugin*>(owner_.GetMap().FindModuleByID(id));
   // The user may have opened the window already.
   if (!module || module->IsControlPlugin() || module->FormCallback().IsOpen()) return;
@@ -146,7 +147,7 @@ void TWindowEditor::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* dr
 void TWindowEditor::ClearScene() {
   if (form_->ContainsControl(MouseOwner::Control())) MouseOwner::Cancel();
   CloseActiveQuickMenu();
-  // If its window is still about to return from an earlier state, the module keeps its claim to the keyboard focus.
+  // If the host loads twice in a row, the focused window may not have returned yet. Its module then stays the same.
   if (const auto& opening = form_->OpeningEditors; opening.empty() || opening.front() != focusedModule_) {
     const TModularPlugin* const plugin = FocusedPlugin();
     focusedModule_ = plugin ? plugin->ID : 0;

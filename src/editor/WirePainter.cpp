@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "bindings/VectorLibrary.h"
+#include "bindings/abi/VectorRenderer.h"
 #include "platform/Numbers.h"
 
 namespace meshlo {

@@ -15,7 +15,6 @@
 #include "graph/ModularMapListener.h"
 #include "graph/PerformanceMonitor.h"
 #include "platform/AudioMutex.h"
-#include "platform/Clock.h"
 #include "platform/Vectorized.h"
 #include "runtime/FunctionRef.h"
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "runtime/Text.h"
-
 namespace meshlo {
 
 class TModularConnection;

@@ -1,10 +1,10 @@
 #include <algorithm>
-#include <iterator>
 
-#include "bindings/ThreadBank.h"
+#include "bindings/abi/ThreadBank.h"
 #include "dsp/Kernels.h"
 #include "graph/InputMix.h"
 #include "graph/ModularMap.h"
+#include "platform/Clock.h"
 #include "platform/FloatingPoint.h"
 #include "platform/Vectorized.h"
 

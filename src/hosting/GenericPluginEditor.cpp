@@ -1,5 +1,6 @@
 #include "hosting/GenericPluginEditor.h"
 
+#include "bindings/BridgeObjects.h"
 #include "hosting/GenericPlugin.h"
 
 namespace meshlo {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "bindings/BridgeObjects.h"
+#include "bindings/abi/CocoaBridge.h"
 #include "hosting/AudioPluginEditor.h"
 #include "hosting/GenericInterface.h"
 

@@ -1,6 +1,5 @@
 #include "hosting/PluginKinds.h"
 
-#include <algorithm>
 #include <array>
 #include <climits>
 

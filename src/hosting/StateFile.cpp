@@ -1,7 +1,6 @@
 #include "hosting/StateFile.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "hosting/EventStream.h"
 #include "hosting/OldPluginAdapter.h"

@@ -7,7 +7,6 @@
 #include "modules/ModularPluginFormCallback.h"
 #include "modules/OVPluginCallback.h"
 #include "platform/FileNames.h"
-#include "platform/Numbers.h"
 #include "runtime/MainQueue.h"
 #include "settings/Translation.h"
 #include "vantic/MakerPlugins.h"

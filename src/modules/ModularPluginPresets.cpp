@@ -8,7 +8,6 @@
 #include "modules/OVPluginCallback.h"
 #include "platform/FileNames.h"
 #include "platform/Files.h"
-#include "platform/TextFormats.h"
 #include "runtime/Scope.h"
 #include "settings/Translation.h"
 #include "vantic/PathManagerWrapper.h"

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <span>
 
-#include "dsp/Kernels.h"
 #include "hosting/Midi.h"
 #include "modules/ModularPlugin.h"
 #include "runtime/MainQueue.h"

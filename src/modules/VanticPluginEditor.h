@@ -1,6 +1,6 @@
 #pragma once
 
-#include "bindings/CocoaBridge.h"
+#include "bindings/abi/CocoaBridge.h"
 #include "hosting/AudioPluginEditor.h"
 
 namespace meshlo {

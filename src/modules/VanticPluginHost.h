@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "modules/RealHost.h"
+#include "runtime/Text.h"
 
 namespace meshlo {
 

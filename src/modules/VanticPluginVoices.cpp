@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "hosting/Midi.h"
-#include "modules/VanticEngine.h"
 #include "modules/VanticPlugin.h"
 
 // Converts notes to voices of a native plug-in, and the plug-in's output voices to notes for the graph.

@@ -7,7 +7,6 @@
 #include "window/Application.h"
 #include "window/Messages.h"
 #include "window/Screen.h"
-#include "window/WinControl.h"
 #include "window/WindowApi.h"
 
 // The parts of native plug-in hosting that use the window framework.

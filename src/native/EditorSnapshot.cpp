@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "raster/Color.h"
 #include "raster/Regions.h"
 #include "raster/ScratchImages.h"
 #include "raster/SystemColors.h"

@@ -9,7 +9,6 @@
 
 #include "editor/EditorOwner.h"
 #include "graph/ModularMap.h"
-#include "hosting/PluginKinds.h"
 #include "modules/ModularPlugin.h"
 #include "native/NativePlug.h"
 #include "platform/AudioMutex.h"

@@ -1,13 +1,12 @@
 #include <algorithm>
 #include <bit>
 
+#include "bindings/CocoaBridge.h"
 #include "hosting/StateFile.h"
 #include "platform/FileNames.h"
 #include "platform/Numbers.h"
 #include "plugin/MeshloPlug.h"
 #include "runtime/MainQueue.h"
-#include "settings/Translation.h"
-#include "window/WinControl.h"
 
 namespace meshlo {
 

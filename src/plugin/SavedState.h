@@ -9,7 +9,7 @@
 
 #include "editor/GraphEditor.h"
 #include "graph/ModularMap.h"
-#include "hosting/ChannelSample.h"
+#include "hosting/ChannelSampleParams.h"
 #include "plugin/ControllerRecords.h"
 
 namespace meshlo {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bindings/DynamicLibrary.h"
 #include "hosting/GenericPlugin.h"
 #include "platform/Files.h"
 #include "platform/GuardedCall.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "bindings/DynamicLibrary.h"
+#include "bindings/LibraryLocator.h"
 #include "hosting/GenericInterface.h"
 #include "plugindb/PluginFormat.h"
 

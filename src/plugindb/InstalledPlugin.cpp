@@ -1,7 +1,6 @@
 #include "plugindb/InstalledPlugin.h"
 
 #include <algorithm>
-#include <climits>
 #include <vector>
 
 #include "platform/FileNames.h"

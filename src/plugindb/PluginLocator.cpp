@@ -2,7 +2,7 @@
 
 #include "platform/Files.h"
 #include "plugindb/InstalledPluginList.h"
-#include "plugindb/NativeFormat.h"
+#include "plugindb/PluginFormat.h"
 
 namespace meshlo {
 namespace {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "runtime/Exceptions.h"
+
 namespace meshlo {
 namespace {
 

@@ -3,7 +3,6 @@
 #include <cstdint>
 
 #include "hosting/Guid.h"
-#include "runtime/Exceptions.h"
 #include "runtime/Text.h"
 
 namespace meshlo {

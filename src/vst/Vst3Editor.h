@@ -1,6 +1,6 @@
 #pragma once
 
-#include "hosting/BaseAudioPlugin.h"
+#include "hosting/ForeignPlugin.h"
 #include "vst/Vst3Objects.h"
 #include "vst/VstPanel.h"
 

@@ -1,8 +1,5 @@
 #include "vst/Vst3Host.h"
 
-#include <bit>
-#include <string_view>
-
 #include "vst/Vst3Plugin.h"
 
 namespace meshlo {

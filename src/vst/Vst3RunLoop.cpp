@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "bindings/BridgeObjects.h"
 #include "platform/FileNames.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"

@@ -6,7 +6,7 @@
 #include <mutex>
 #include <vector>
 
-#include "bindings/BridgeObjects.h"
+#include "bindings/abi/CocoaBridge.h"
 #include "hosting/BaseAudioPlugin.h"
 #include "vst/Vst3Objects.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "hosting/BaseAudioPlugin.h"
+#include "hosting/ForeignPlugin.h"
 #include "vst/Vst2Abi.h"
 
 namespace meshlo {

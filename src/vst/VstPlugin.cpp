@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "bindings/BridgeObjects.h"
 #include "bindings/DynamicLibrary.h"
 #include "hosting/PluginKinds.h"
 #include "platform/FileNames.h"

@@ -6,7 +6,7 @@
 #include <thread>
 #include <vector>
 
-#include "bindings/BridgeObjects.h"
+#include "bindings/abi/CocoaBridge.h"
 #include "hosting/BaseAudioPlugin.h"
 #include "hosting/Vst2State.h"
 #include "platform/AudioMutex.h"

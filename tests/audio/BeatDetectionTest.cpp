@@ -6,7 +6,7 @@
 #include <cmath>
 #include <random>
 
-#include "audio/Samples.h"
+#include "audio/WAVSample.h"
 #include "bindings/SignalLibrary.h"
 
 using namespace meshlo;

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "audio/Samples.h"
 #include "audio/Tones.h"
+#include "audio/WAVSample.h"
 #include "bindings/SignalLibrary.h"
 
 using namespace meshlo;

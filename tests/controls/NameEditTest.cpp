@@ -1,5 +1,6 @@
 #include "controls/NameEdit.h"
 
+#include "controls/PickedColor.h"
 #include "support/DialogFixture.h"
 
 using namespace meshlo;

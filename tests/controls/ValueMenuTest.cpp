@@ -1,5 +1,3 @@
-#include <gmock/gmock.h>
-
 #include "bindings/Clipboard.h"
 #include "controls/NameEdit.h"
 #include "controls/ValueMenu.h"

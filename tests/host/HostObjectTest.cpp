@@ -1,6 +1,6 @@
 #include "host/HostObject.h"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 using namespace meshlo::host;
 

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/Files.h"
 #include "plugin/SavedState.h"
 #include "runtime/Streams.h"
 #include "support/Paths.h"

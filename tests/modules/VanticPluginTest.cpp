@@ -1,11 +1,9 @@
 #include <gmock/gmock.h>
 #include <stdlib.h>
 
-#include "bindings/BridgeObjects.h"
 #include "hosting/StateFile.h"
 #include "modules/NativeHost.h"
 #include "runtime/MainQueue.h"
-#include "runtime/Scope.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestPlug.h"
 #include "support/ToolkitFixture.h"

@@ -1,5 +1,6 @@
 #include <ctime>
 
+#include "hosting/PluginKinds.h"
 #include "plugin/PlugFixture.h"
 #include "plugin/SavedState.h"
 #include "runtime/Streams.h"

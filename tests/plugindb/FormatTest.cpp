@@ -2,13 +2,14 @@
 
 #include "bindings/CocoaBridge.h"
 #include "platform/Executables.h"
-#include "platform/Files.h"
+#include "platform/FileNames.h"
 #include "platform/ShellFolders.h"
 #include "plugindb/GenericFormat.h"
 #include "plugindb/NativeFormat.h"
-#include "plugindb/PluginFolders.h"
 #include "plugindb/PluginVerifier.h"
 #include "plugindb/VstFormat.h"
+#include "support/HomeFolder.h"
+#include "support/Paths.h"
 
 using namespace meshlo;
 namespace fs = std::filesystem;

@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "platform/Files.h"
 #include "plugindb/PluginInfoFile.h"
 #include "support/TemporaryFolder.h"
 

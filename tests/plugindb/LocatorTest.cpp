@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "plugindb/InstalledPluginList.h"
 #include "plugindb/PluginFolders.h"
 
 using namespace meshlo;

@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <string>
 
-#include "plugindb/PluginScanner.h"
+#include "plugindb/SearchPaths.h"
 #include "support/HomeFolder.h"
 #include "support/Paths.h"
 

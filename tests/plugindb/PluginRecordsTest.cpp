@@ -1,4 +1,4 @@
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include "plugindb/DatabasePaths.h"
 #include "plugindb/InstalledPlugin.h"

@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "bindings/Registry.h"
 #include "support/HomeFolder.h"
 
 using namespace meshlo;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "modules/ModularPlugin.h"
+#include "modules/ModularPluginFormCallback.h"
 
 namespace meshlo {
 

@@ -6,7 +6,6 @@
 #include <functional>
 #include <utility>
 
-#include "raster/GraphicsObjects.h"
 #include "window/Application.h"
 #include "window/Form.h"
 #include "window/Framework.h"

@@ -7,7 +7,6 @@
 #include "bindings/SignalLibrary.h"
 #include "bindings/VectorLibrary.h"
 #include "raster/DIB.h"
-#include "raster/FontTable.h"
 #include "raster/WaveSpan.h"
 #include "support/Paths.h"
 #include "support/Sheet.h"

@@ -6,7 +6,6 @@
 #include "support/Paths.h"
 #include "support/ToolkitFixture.h"
 #include "toolkit/forms/NewCaption.h"
-#include "toolkit/look/UISettings.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -1,7 +1,9 @@
 #include <random>
 
 #include "bindings/Clipboard.h"
-#include "support/MenuFixture.h"
+#include "runtime/MainQueue.h"
+#include "support/ToolkitFixture.h"
+#include "toolkit/menus/QuickPopupMenu.h"
 #include "toolkit/text/QuickMemo.h"
 
 using namespace meshlo;

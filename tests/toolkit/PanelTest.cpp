@@ -1,5 +1,3 @@
-#include <gmock/gmock.h>
-
 #include <functional>
 
 #include "runtime/Scope.h"

@@ -5,7 +5,6 @@
 
 #include "support/MenuFixture.h"
 #include "toolkit/buttons/QuickBtn.h"
-#include "toolkit/look/UISettings.h"
 #include "toolkit/menus/NewMenu.h"
 #include "window/KeyCodes.h"
 

@@ -1,5 +1,5 @@
 #include "support/ScaledHost.h"
-#include "toolkit/scrolling/NumBar.h"
+#include "toolkit/scrolling/QuickScroller.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -6,9 +6,9 @@
 
 #include "runtime/Scope.h"
 #include "support/ToolkitFixture.h"
-#include "toolkit/look/AnimationTimer.h"
 #include "toolkit/look/UISettings.h"
 #include "toolkit/painting/CursorDrag.h"
+#include "toolkit/painting/QuickTimers.h"
 #include "toolkit/painting/SharedTimer.h"
 #include "toolkit/scrolling/NumBar.h"
 

@@ -1,6 +1,5 @@
 #include "bindings/SignalLibrary.h"
 #include "support/WindowFixture.h"
-#include "toolkit/look/DispMetrics.h"
 #include "toolkit/look/Look.h"
 #include "toolkit/look/TouchTools.h"
 

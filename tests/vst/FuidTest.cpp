@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "runtime/Exceptions.h"
+
 using namespace meshlo;
 
 TEST(Fuid, ConvertsTextsAndByteOrders) {

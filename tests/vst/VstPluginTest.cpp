@@ -7,6 +7,7 @@
 #include <set>
 #include <thread>
 
+#include "bindings/CocoaBridge.h"
 #include "bindings/DynamicLibrary.h"
 #include "hosting/PluginKinds.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"

@@ -1,6 +1,6 @@
 #include "support/WindowFixture.h"
 #include "window/DataModule.h"
-#include "window/Menu.h"
+#include "window/MenuItem.h"
 #include "window/Timer.h"
 
 using namespace meshlo;

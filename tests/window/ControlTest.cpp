@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "raster/GraphicsObjects.h"
 #include "runtime/MainQueue.h"
 #include "support/WindowFixture.h"
 #include "window/Action.h"

@@ -4,7 +4,6 @@
 #include "window/DockForm.h"
 #include "window/DockTree.h"
 #include "window/DragEngine.h"
-#include "window/DragObject.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

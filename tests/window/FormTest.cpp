@@ -3,7 +3,6 @@
 
 #include "runtime/MainQueue.h"
 #include "support/WindowFixture.h"
-#include "window/Menu.h"
 #include "window/Timer.h"
 
 using namespace meshlo;

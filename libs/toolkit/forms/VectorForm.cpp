@@ -1,15 +1,12 @@
 #include "toolkit/forms/VectorForm.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "platform/Numbers.h"
 #include "raster/SystemColors.h"
 #include "toolkit/forms/NewCaption.h"
 #include "toolkit/look/AnimationTimer.h"
 #include "toolkit/look/UISettings.h"
-#include "window/Screen.h"
-#include "window/WindowApi.h"
 
 namespace meshlo {
 

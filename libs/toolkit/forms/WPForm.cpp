@@ -1,12 +1,9 @@
 #include "toolkit/forms/WPForm.h"
 
 #include <algorithm>
-#include <array>
-#include <climits>
 
 #include "platform/SnapRect.h"
 #include "toolkit/forms/NewCaption.h"
-#include "window/Application.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 

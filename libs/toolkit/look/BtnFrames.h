@@ -6,7 +6,6 @@
 #include "raster/Color.h"
 #include "raster/FloatGeometry.h"
 #include "raster/Pixels.h"
-#include "raster/Types.h"
 #include "toolkit/look/DispMetrics.h"
 
 // The frames of self-drawn buttons and panels: their corner shapes, border styles and frame styles, their geometry, and

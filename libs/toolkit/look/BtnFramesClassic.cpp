@@ -1,4 +1,3 @@
-#include <cmath>
 #include <numbers>
 
 #include "bindings/abi/VectorRenderer.h"

@@ -1,7 +1,5 @@
 #include "toolkit/menus/NewMenu.h"
 
-#include <cmath>
-
 #include "bindings/abi/VectorRenderer.h"
 #include "platform/Numbers.h"
 #include "raster/Kernels.h"

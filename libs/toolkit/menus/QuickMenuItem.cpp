@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/FileNames.h"
-
 namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TQuickMenuItem)

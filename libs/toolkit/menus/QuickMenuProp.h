@@ -4,7 +4,6 @@
 
 #include "raster/Color.h"
 #include "raster/QuickFont.h"
-#include "raster/Types.h"
 
 namespace meshlo {
 

@@ -4,7 +4,7 @@
 #include "platform/Numbers.h"
 #include "toolkit/look/AnimationTimer.h"
 #include "toolkit/look/UISettings.h"
-#include "toolkit/menus/QuickPopupMenu.h"
+#include "toolkit/menus/QuickPopupMenuWindow.h"
 
 // Painting and animation of a menu window.
 

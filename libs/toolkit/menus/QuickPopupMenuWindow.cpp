@@ -5,7 +5,6 @@
 #include "toolkit/menus/QuickPopupMenu.h"
 #include "window/Application.h"
 #include "window/KeyCodes.h"
-#include "window/WindowApi.h"
 
 namespace meshlo {
 

@@ -1,8 +1,5 @@
 #include "toolkit/painting/QuickGraphicControl.h"
 
-#include "window/Screen.h"
-#include "window/WindowApi.h"
-
 namespace meshlo {
 namespace {
 

@@ -1,5 +1,7 @@
 #include "toolkit/painting/SharedTimer.h"
 
+#include "toolkit/painting/QuickTimers.h"
+
 namespace meshlo {
 namespace {
 

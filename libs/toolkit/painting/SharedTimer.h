@@ -1,6 +1,6 @@
 #pragma once
 
-#include "toolkit/painting/QuickTimers.h"
+#include "runtime/Event.h"
 
 // One timer for the auto-repeat of held buttons and for short delays. Each start replaces the previous event. Main
 // thread only.

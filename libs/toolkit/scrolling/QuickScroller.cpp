@@ -8,7 +8,6 @@
 #include "toolkit/look/AnimationTimer.h"
 #include "toolkit/look/TouchTools.h"
 #include "toolkit/look/UISettings.h"
-#include "toolkit/painting/SharedTimer.h"
 
 namespace meshlo {
 

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "toolkit/look/TouchTools.h"
 #include "toolkit/painting/CursorDrag.h"
 #include "toolkit/painting/SharedTimer.h"
 #include "toolkit/scrolling/QuickScroller.h"

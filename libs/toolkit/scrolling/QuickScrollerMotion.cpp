@@ -2,7 +2,6 @@
 #include <cmath>
 
 #include "platform/Clock.h"
-#include "platform/Numbers.h"
 #include "toolkit/look/AnimationTimer.h"
 #include "toolkit/look/UISettings.h"
 #include "toolkit/scrolling/QuickScroller.h"

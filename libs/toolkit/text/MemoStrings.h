@@ -1,7 +1,5 @@
 #pragma once
 
-#include <utility>
-
 #include "runtime/Text.h"
 
 namespace meshlo {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/Numbers.h"
 #include "raster/SystemColors.h"
 #include "toolkit/look/AnimationTimer.h"
 

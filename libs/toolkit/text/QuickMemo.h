@@ -3,7 +3,6 @@
 #include <optional>
 #include <vector>
 
-#include "raster/QuickFont.h"
 #include "runtime/FunctionRef.h"
 #include "toolkit/menus/QuickPopupMenu.h"
 #include "toolkit/scrolling/VectorPanel.h"

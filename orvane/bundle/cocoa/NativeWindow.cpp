@@ -1,8 +1,7 @@
 #include "bundle/cocoa/NativeWindow.h"
 
 #include <QEvent>
-#include <QExposeEvent>
-#include <QInputMethodEvent>
+#include <QInputMethodQueryEvent>
 #include <utility>
 
 #include "bundle/cocoa/Drag.h"

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QRect>
-#include <QRegion>
 #include <QString>
 #include <vector>
 

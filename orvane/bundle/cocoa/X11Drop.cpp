@@ -1,6 +1,5 @@
 #include "bundle/cocoa/X11Drop.h"
 
-#include <X11/Xatom.h>
 #include <X11/Xlib.h>
 
 #include <algorithm>
