@@ -30,7 +30,7 @@ class TWrapperWindow final : public TPluginWindow {
   void Hide() override { form_->Hide(); }
   void BringToFront() override {
     form_->BringToFront();
-    form_->SetFocus();
+    if (!IsFocused()) form_->SetFocus();  // otherwise, a text field of the plug-in would lose the focus
   }
   bool IsVisible() const override { return form_->Visible(); }
   bool IsFocused() const override { return form_->HoldsActiveForm(); }

@@ -356,6 +356,8 @@ TEST_F(PluginWindow, PassesMouseAndDropsToEditorsMadeOfControls) {
   editor->SetFocus();
   EXPECT_FALSE(form.Active());
   EXPECT_TRUE(window_->IsFocused()) << "as its title shows";
+  window_->BringToFront();
+  EXPECT_TRUE(editor->Active()) << "the user may be typing in it";
 
   const TBridgeList files(NewBridgeArray(1, true));
   files->Items()[0] = NewBridgeString(u"a.wav");
