@@ -147,7 +147,7 @@ void TWindowEditor::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* dr
 void TWindowEditor::ClearScene() {
   if (form_->ContainsControl(MouseOwner::Control())) MouseOwner::Cancel();
   CloseActiveQuickMenu();
-  // If the host loads twice in a row, the focused window may not have returned yet. Its module then stays the same.
+  // If the host loads twice in a row, the focused window may not have returned yet. Keep its module in that case.
   if (const auto& opening = form_->OpeningEditors; opening.empty() || opening.front() != focusedModule_) {
     const TModularPlugin* const plugin = FocusedPlugin();
     focusedModule_ = plugin ? plugin->ID : 0;
