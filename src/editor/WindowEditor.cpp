@@ -111,7 +111,8 @@ TModularPlugin* TWindowEditor::FocusedPlugin() {
 /// If it came later, it could take the focus from a window that the user has chosen in the meantime.
 void TWindowEditor::OpenPendingEditors() {
   form_->OpeningEditors = std::exchange(pendingEditors_, {});
-  std::ranges::stable_partition(form_->OpeningEditors, [this](std::uint64_t id) { return id == focusedModule_; });
+  std::stable_partition(form_->OpeningEditors.begin(), form_->OpeningEditors.end(),
+                        [this](std::uint64_t id) { return id == focusedModule_; });
   MainQueue::Queue([this] { OpenNextEditor(); }, this);
 }
 
