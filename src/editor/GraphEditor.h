@@ -53,7 +53,8 @@ struct TEditorState {
 
 enum class DashboardAction { Added = 0, Removed = 1, Renamed = 2 };
 
-/// The main plug-in object's interface to its editor. Main thread only.
+/// The main plug-in object's interface to its editor. Main thread, but the host may save on another one, which then
+/// reads the positions of the modules, the view, the settings, and which windows are open.
 class TGraphEditor {
  public:
   virtual ~TGraphEditor() = default;

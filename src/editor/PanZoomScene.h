@@ -1,7 +1,9 @@
 #pragma once
 
+#include <array>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "editor/Minimap.h"
 #include "editor/Scene.h"
@@ -114,13 +116,15 @@ class TPanZoomScene : public TScene {
   TRectF animateFrom_, animateTo_;
   float animateStep_ = 1, animatePos_ = 0;
   bool animating_ = false;
-  TMinimap* minimap_ = nullptr;                        // owned; nullptr if the common parent has deleted it
-  bool hoverOutdated_ = false;                         // the view has changed since the highlight was updated
-  std::optional<std::vector<std::byte>> pendingView_;  // set until the scene has applied it in its final size
-  TPoint pendingViewSize_;                             // size of the scene when the view was last applied
-  int pendingViewTicks_ = 0;                           // ticks since the size last changed
-  TPointF appliedZoom_;                                // zoom after the view was last applied
-  TPoint appliedScroll_;                               // scroll position after the view was last applied
+  TMinimap* minimap_ = nullptr;  // owned; nullptr if the common parent has deleted it
+  bool hoverOutdated_ = false;   // the view has changed since the highlight was updated
+  /// Set until the scene has applied it in its final size. An array, because memory that another thread may be saving
+  /// must not be freed.
+  std::optional<std::array<std::byte, ViewStateSize>> pendingView_;
+  TPoint pendingViewSize_;    // size of the scene when the view was last applied
+  int pendingViewTicks_ = 0;  // ticks since the size last changed
+  TPointF appliedZoom_;       // zoom after the view was last applied
+  TPoint appliedScroll_;      // scroll position after the view was last applied
 };
 
 }  // namespace meshlo

@@ -32,7 +32,7 @@ void TPanZoomScene::ResetMinimap() {
 }
 
 std::vector<std::byte> TPanZoomScene::GetViewState() {
-  if (pendingView_ && pendingViewTicks_ == 0) return *pendingView_;
+  if (pendingView_ && pendingViewTicks_ == 0) return {pendingView_->begin(), pendingView_->end()};
   const float scale = DispMetrics().Scale;
   const auto unscaled = [scale](int length) { return RoundToInt(static_cast<float>(length) / scale); };
   StoredView view;
@@ -57,7 +57,7 @@ std::vector<std::byte> TPanZoomScene::GetViewState() {
 void TPanZoomScene::SetViewState(std::span<const std::byte> state) {
   UnregisterAnimation(Animate, this);
   animating_ = false;
-  pendingView_.emplace(state.begin(), state.end()).resize(ViewStateSize);
+  std::ranges::copy(state.first(std::min(state.size(), ViewStateSize)), pendingView_.emplace().begin());
   pendingViewSize_ = {};
   pendingViewTicks_ = 0;
   ResetMinimap();

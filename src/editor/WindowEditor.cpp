@@ -40,7 +40,6 @@ void TWindowEditor::BeforeModuleRequest() {
 }
 
 void TWindowEditor::PlaceHostNodes() {
-  const std::scoped_lock lock(owner_.LinkLock());  // another thread may save the positions
   form_->Scene->PlaceHostNodes();
   SpreadModules();
 }

@@ -173,8 +173,8 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   // Modules
 
   /// While this object exists, no module is removed from the graph. The main thread holds the link lock for that, even
-  /// during slow work such as saving or unloading a plug-in. Other threads wait for the link lock only to save the
-  /// state. They hold the graph lock instead.
+  /// during slow work such as saving or unloading a plug-in. Other threads hold the graph lock instead. They wait for
+  /// the link lock only when the host saves on them.
   class ModuleHold {
    public:
     explicit ModuleHold(TMeshloPlug& plug) {

@@ -11,7 +11,7 @@
 #include "settings/Translation.h"
 #include "vantic/MakerPlugins.h"
 
-// Saves and restores hosted modules. Main thread.
+// Saves and restores hosted modules. Main thread, but some hosts save on another one.
 
 namespace meshlo {
 namespace {

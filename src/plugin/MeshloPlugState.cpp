@@ -41,7 +41,7 @@ struct TMeshloPlug::LoadedState {
 void TMeshloPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   const ProgressScope progress = PassProgressOn();
   const bool isMain = MainQueue::OnMainThread();
-  const AtExit load([&] {  // the main thread does not load a state while another thread saves
+  const AtExit load([&] {  // a state that arrived while this thread was saving
     if (!isMain) MainQueue::Queue([this] { LoadNewestState(); }, this);
   });
   std::unique_lock ticks(idleLock_, std::defer_lock);

@@ -107,6 +107,23 @@ TEST_F(UnopenedEditorTest, GivesPluginsIdleTime) {
   RunFor(50ms);  // crashes if the timer still calls the deleted instance
 }
 
+/// A plug-in may make the thread that saves it wait for the main thread.
+TEST_F(UnopenedEditorTest, OpensWhileAnotherThreadSaves) {
+  host::Session session(host::Options(), Application->Handle());
+  std::promise<void> saving, shown;
+  std::future_status opened{};
+  AddVst3Probe(session).Meanwhile = [&] {
+    saving.set_value();
+    opened = shown.get_future().wait_for(5s);
+  };
+  const auto save = std::async(std::launch::async, [&] { session.State(); });
+  saving.get_future().wait();
+  const host::EditorWindow window(Application->Handle(), session.Plug(), {600, 400}, false);
+  shown.set_value();
+  save.wait();
+  EXPECT_EQ(opened, std::future_status::ready);
+}
+
 using SaveElsewhereTest = meshlo::testing::ToolkitTest;
 
 /// The user chooses another file, which cannot be written, and gives up. The next save must not replace that file.
