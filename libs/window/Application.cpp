@@ -2,7 +2,6 @@
 
 #include <cstdio>
 
-#include "platform/ExceptionReport.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
 #include "window/Action.h"

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "window/Application.h"
-#include "window/DockForm.h"
 #include "window/DockTree.h"
 #include "window/DragObject.h"
 

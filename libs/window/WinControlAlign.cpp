@@ -3,7 +3,6 @@
 
 #include "runtime/Scope.h"
 #include "window/DockTree.h"
-#include "window/Form.h"
 #include "window/WinControl.h"
 
 // How a container places its children, and how it takes its own size from them.
