@@ -245,6 +245,7 @@ bool TimeStretchSample(TWAVSample& sample, double frames, int mode, double pitch
   if (!stretcher) return false;
   TWAVSample result;
   if (bySlices) {
+    // smAuto fills gaps like smSlices, but it cuts off slices that are too long, so that they keep their speed.
     const bool squeezes = mode == smSlices, fillsGaps = effective == smSlices;
     const bool onlyAtAttacks = ratios.Length < 1 ? squeezes : fillsGaps;
     result = TSliceStretch(stretcher, sample, ratios.Pitch, squeezes, fillsGaps)

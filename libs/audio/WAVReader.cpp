@@ -17,12 +17,19 @@ namespace {
 
 using Bytes = std::span<const std::byte>;
 
+/// What to do with the frames in the "data" chunk.
+enum class Frames {
+  Load,
+  Skip,
+  Absent  // the chunk states their size, but the stream does not contain them
+};
+
 class Reader {
  public:
   /// `file`: the descriptor of the stream, for mapping its frames; -1 if there is none.
   Reader(TWAVSample& sample, TStream& stream, int file = -1) : sample_(sample), stream_(stream), file_(file) {}
 
-  TLoadResult Read(bool withFrames, bool withoutFrames) {
+  TLoadResult Read(Frames frames) {
     constexpr std::int64_t headerSize = 12;
     const std::int64_t fileSize = stream_.Size();
     if (fileSize < headerSize) return lrOtherFormat;
@@ -32,19 +39,19 @@ class Reader {
     if ((id != ChunkId("RIFF") && id != ChunkId("RF64")) || stream_.Get<std::uint32_t>() != ChunkId("WAVE"))
       return lrOtherFormat;
 
-    TLoadResult result = withFrames ? lrOtherFormat : lrLoaded;
+    TLoadResult result = frames == Frames::Load ? lrOtherFormat : lrLoaded;
     for (std::int64_t position = headerSize; position + 8 <= fileSize;) {
       stream_.SetPosition(position);
       const auto chunk = stream_.Get<std::uint32_t>();
       std::int64_t chunkSize = stream_.Get<std::uint32_t>();
       position += 8;
       if (chunk == ChunkId("data")) {
-        chunkSize = withoutFrames ? 0 : WAVDataSize(chunkSize, dataSize_, size, position);
+        chunkSize = frames == Frames::Absent ? 0 : WAVDataSize(chunkSize, dataSize_, size, position);
       }
       chunkSize = std::min(chunkSize, fileSize - position);
       if (chunk != ChunkId("data")) {
         if (chunkSize <= LargestInfo) ReadChunk(chunk, ReadBody(chunkSize));
-      } else if (withFrames && format_ && result == lrOtherFormat) {
+      } else if (frames == Frames::Load && format_ && result == lrOtherFormat) {
         if (!format_->Supported()) return lrUnsupported;
         ReadWAVFrames(sample_, *format_, stream_, file_, position, chunkSize);
         result = lrLoaded;
@@ -303,7 +310,7 @@ class Reader {
 }  // namespace
 
 TLoadResult LoadWAVStream(TWAVSample& sample, TStream& stream, int file) {
-  return ReadSample(sample, [&] { return Reader(sample, stream, file).Read(true, false); });
+  return ReadSample(sample, [&] { return Reader(sample, stream, file).Read(Frames::Load); });
 }
 
 TLoadResult LoadWAVFile(TWAVSample& sample, StringView fileName) {
@@ -325,7 +332,7 @@ TLoadResult LoadWAVFile(TWAVSample& sample, StringView fileName) {
 
 TLoadResult ReadWAVInfo(TWAVSample& sample, TStream& stream, bool withoutFrames) {
   try {
-    return Reader(sample, stream).Read(false, withoutFrames);
+    return Reader(sample, stream).Read(withoutFrames ? Frames::Absent : Frames::Skip);
   } catch (const EReadError&) {
     return lrDamaged;
   }

@@ -215,6 +215,7 @@ class TModularScene : public TPanZoomScene {
     TModularConnection* PickedUp = nullptr;  // the wire that was picked up at an input, if any
   } wireDrag_;
   struct TGainDrag {
+    static constexpr float MaxGain = 2;
     TModularConnection* Connection = nullptr;
     float StartGain = 1;
     float StartY = 0;

@@ -149,11 +149,12 @@ void TModularScene::DragBy(float dx, float dy, TShiftState shift) {
     SetHover(HitTest(shift, point.X, point.Y));
     AutoScrollToDragPoint();
   } else if (dragMode_ == dmWireGain) {
-    constexpr float gainPerPixel = 0.005f, maxGain = 2;
+    constexpr float gainPerPixel = 0.005f;
     TModularConnection* const wire = gainDrag_.Connection;
     const bool slipped = std::abs(gainDrag_.StartY - point.Y) <= static_cast<float>(DispMetrics().ScaleFloor(2));
     if (!wire || (slipped && wire->Gain == gainDrag_.StartGain)) return;
-    const float gain = std::clamp(gainDrag_.StartGain + (gainDrag_.StartY - point.Y) * gainPerPixel, 0.f, maxGain);
+    const float gain =
+        std::clamp(gainDrag_.StartGain + (gainDrag_.StartY - point.Y) * gainPerPixel, 0.f, TGainDrag::MaxGain);
     wire->Gain = gain;
     SetHint(IntToText(std::lround(gain * 100)) + u"%");
   } else {

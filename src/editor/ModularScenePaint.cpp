@@ -143,7 +143,7 @@ void TModularScene::PaintWires(TDIB& image, const TPortScreenPos& output) {
              {.Color = WithOpacity(color, opacity),
               .Width = hot ? WireWidth * 1.5f : WireWidth,
               .Phase = (viewOptions_ & voActivity) ? output.Phase : 0,
-              .Gauge = hot && output.IO->IOType == PortType::Audio ? wire->Gain / 2 : -1});
+              .Gauge = hot && output.IO->IOType == PortType::Audio ? wire->Gain / TGainDrag::MaxGain : -1});
   }
 }
 

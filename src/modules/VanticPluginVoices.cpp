@@ -5,6 +5,7 @@
 
 #include "hosting/Midi.h"
 #include "modules/VanticPlugin.h"
+#include "runtime/Scope.h"
 
 // Converts notes to voices of a native plug-in, and the plug-in's output voices to notes for the graph.
 
@@ -202,14 +203,10 @@ void TVanticPlugin::ReleaseVoice(TVanticVoice& voice) {
 
 /// Called under the process lock and the voice lock. Afterwards, the voice can be reused.
 void TVanticPlugin::RecycleVoice(TVanticVoice& voice) {
-  struct Recycling {
-    TObjectPool<TVanticVoice>& Voices;
-    TVanticVoice& Voice;
-    ~Recycling() {
-      Voice.Reset();
-      Voices.Release(&Voice);
-    }
-  } const recycling{voices_, voice};
+  const AtExit recycled([&] {
+    voice.Reset();
+    voices_.Release(&voice);
+  });
   if (voice.Killed && voice.Handle != -1 && RendersVoices()) Call([&] { plug_->KillVoice(voice.Handle); });
 }
 

@@ -298,12 +298,12 @@ TEST_F(WAVFile, ReadsAllSampleFormats) {
       {Format(1, 2, 32), Numbers(0x1000, -1000), {0x1000 * 0x1p-31f, -1000 * 0x1p-31f}},
       {Format(1, 1, 32), float16, {0.5f / 32768, -1}},
   };
-  int index = 0;
-  for (const auto& one : cases) {
-    ASSERT_EQ(Load(Riff(one.Format + Chunk("data", one.Data))), lrLoaded) << index;
+  for (int index = 0; const auto& one : cases) {
+    SCOPED_TRACE(index++);
+    ASSERT_EQ(Load(Riff(one.Format + Chunk("data", one.Data))), lrLoaded);
     std::vector<float> values(static_cast<std::size_t>(Sample.Length() * Sample.Channels()));
     Sample.ReadFloats(0, Sample.Length(), Sample.Channels(), values.data());
-    EXPECT_EQ(values, one.Expected) << index++;
+    EXPECT_EQ(values, one.Expected);
   }
   for (const std::string& format : {Format(1, 6, 16), Format(2, 1, 4), Format(3, 1, 64), Format(1, 1, 16, 0)}) {
     EXPECT_EQ(Load(Riff(format + Chunk("data", Zeros(96)))), lrUnsupported);

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <tuple>
 #include <vector>
 
 #include "dsp/ScaleMapping.h"
@@ -26,7 +27,8 @@ Buffer Wave(double step) {
 
 /// Expects the stereo filter to treat each channel like the mono filter does.
 template <class Mono, class Stereo>
-void ExpectSameChannels(Mono mono, Stereo stereo) {
+void ExpectSameChannels(const char* filter, Mono mono, Stereo stereo) {
+  SCOPED_TRACE(filter);
   Buffer left = Wave(0.1), right = Wave(0.23), both(2 * Frames);
   for (int i = 0; i < Frames; ++i) {
     both[2 * i] = left[i];
@@ -56,6 +58,7 @@ TEST(Filters, BiquadsFollowTheirCoefficients) {
 
   const TBiquadCoefs coefs{0.2, 0.3, 0.1, -0.6, 0.2};
   ExpectSameChannels(
+      "biquad",
       [&](float* v) {
         TBiquadState s;
         BiquadMono(coefs, s, v, v, Frames);
@@ -91,6 +94,7 @@ TEST(Filters, StateVariableFiltersSplitTheSound) {
   }
   Buffer ignored(2 * Frames);
   ExpectSameChannels(
+      "state variable filter",
       [&](float* v) {
         TSvfState s;
         SvfMono(coefs, s, v, {v, ignored.data(), ignored.data()}, Frames, 1e-4f, -1e-4f);
@@ -122,9 +126,11 @@ TEST(Filters, LaddersPassLowFrequencies) {
   };
   EXPECT_NEAR(saturated(0.001f), 0.001f / 16, 1e-8);
   EXPECT_NEAR(saturated(1e6f), saturated(1e9f), 1e-4);
-  for (const auto& [mono, stereo] : {std::pair(&LadderMono, &LadderStereo), {&LadderMonoSat, &LadderStereoSat}}) {
+  for (const auto& [name, mono, stereo] :
+       {std::tuple("ladder", &LadderMono, &LadderStereo), {"saturated ladder", &LadderMonoSat, &LadderStereoSat}}) {
     const TLadderCoefs coefs{0.5f, -0.4f, 0.3, 2};
     ExpectSameChannels(
+        name,
         [&, mono = mono](float* v) {
           TLadderState s;
           mono(coefs, s, v, v, Frames);
@@ -149,8 +155,8 @@ TEST(Filters, ResonatorsFollowRamps) {
       process(f, v, v, Frames, 1e-4f, -1e-4f);
     };
   };
-  ExpectSameChannels(run(TwoPoleLowpassMono), run(TwoPoleLowpassStereo));
-  ExpectSameChannels(run(TwoPoleHighpassMono), run(TwoPoleHighpassStereo));
+  ExpectSameChannels("lowpass", run(TwoPoleLowpassMono), run(TwoPoleLowpassStereo));
+  ExpectSameChannels("highpass", run(TwoPoleHighpassMono), run(TwoPoleHighpassStereo));
 }
 
 TEST(ScaleMapping, MapsValuesToPositions) {

@@ -27,13 +27,11 @@ String Escaped(StringView text) {
   return escaped;
 }
 
-std::size_t Digit(char16_t c) { return StringView(u"0123456789ABCDEF").find(c); }
-
 String Unescaped(StringView text) {
   String plain;
   for (std::size_t i = 0; i < text.size(); ++i) {
     if (text[i] == Escape && i + 2 < text.size()) {
-      plain += static_cast<char16_t>(Digit(text[i + 1]) << 4 | Digit(text[i + 2]));
+      plain += static_cast<char16_t>(HexDigitValue(text[i + 1]) << 4 | HexDigitValue(text[i + 2]));
       i += 2;
     } else {
       plain += text[i];
@@ -125,7 +123,7 @@ void Registry::Replay(std::string_view change) {
       value.Data = ToBytes(Unescaped(fields[5]) + u'\0');
     } else {
       for (std::size_t i = 0; i + 1 < fields[5].size(); i += 2)
-        value.Data += static_cast<char>(Digit(fields[5][i]) << 4 | Digit(fields[5][i + 1]));
+        value.Data += static_cast<char>(HexDigitValue(fields[5][i]) << 4 | HexDigitValue(fields[5][i + 1]));
     }
     MakeKey(path).Values[LowerCase(name)] = std::move(value);
   } else if (fields[0] == UnsetChange) {
