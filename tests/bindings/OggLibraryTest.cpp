@@ -33,6 +33,7 @@ TEST(OggLibrary, LoadsAllChannels) {
       EXPECT_EQ(sound.Comment, u"");
       for (int channel = 0; channel < std::min(sound.Channels, 2); ++channel) {
         EXPECT_NEAR(ToneLevel({sound.Samples[channel], frames}, 1), channel == 0 ? 0.5 : 0.25, 0.01);
+        EXPECT_NEAR(sound.Samples[channel][25], channel == 0 ? 0.5 : 0.25, 0.01) << "the first peak of the tone";
       }
       return 17;
     };

@@ -78,9 +78,6 @@ class MediaSound final : public SoundFile {
     decoder_.reset(avcodec_alloc_context3(codec));
     if (!decoder_ || avcodec_parameters_to_context(decoder_.get(), track.codecpar) < 0) return false;
     decoder_->pkt_timebase = track.time_base;
-    // The end is cut off below, at the length that the file states. In short files FFmpeg would cut it off a second
-    // time, by a wrong guess.
-    if (codec->id == AV_CODEC_ID_VORBIS) decoder_->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
     if (avcodec_open2(decoder_.get(), codec, nullptr) < 0) return false;
 
     Rate = decoder_->sample_rate;
@@ -109,6 +106,9 @@ class MediaSound final : public SoundFile {
       } else if (av_read_frame(file_.get(), packet_.get()) < 0) {
         avcodec_send_packet(decoder_.get(), nullptr);  // the end of the file: the decoder returns its last frames
       } else {
+        // The last Vorbis packet comes with the number of frames to cut off the end, but FFmpeg computes too many for
+        // short files. `Convert` cuts off the end instead, at the length that the file states.
+        if (decoder_->codec_id == AV_CODEC_ID_VORBIS) av_packet_free_side_data(packet_.get());
         // A damaged packet is skipped.
         if (packet_->stream_index == track_) avcodec_send_packet(decoder_.get(), packet_.get());
         av_packet_unref(packet_.get());
