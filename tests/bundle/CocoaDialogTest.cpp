@@ -262,15 +262,15 @@ TEST_F(CocoaDisplay, GivesTheKeyboardBackToTheWindowThatOpenedADialog) {
   Cocoa.QNObjectDispose(timer);
 }
 
-TEST_F(CocoaDisplay, KeepsDialogsInFrontOfWindowsThatOpenWithoutTheFocus) {
+TEST_F(CocoaDisplay, KeepsDialogsInFrontOfWindowsThatOpenLater) {
   constexpr std::uint32_t green = 0x00FF00;
   TestWindow window(app_, {100, 100, 500, 400}), dialog(app_, {250, 200, 350, 300});
   window.Show();
   const TBridgeText text = StringToCFString(u"A plug-in has crashed.");
-  for (const bool isAlert : {true, false}) {
+  for (const auto& [isAlert, becomesKey] : {std::pair{true, false}, {true, true}, {false, false}, {false, true}}) {
     TestWindow later(app_, {100, 100, 500, 400});
     ObjectSetPropInt(later.Window, WindowProp::BackgroundColor, green);
-    ObjectSetPropBool(later.Window, WindowProp::BecomesKey, false);
+    ObjectSetPropBool(later.Window, WindowProp::BecomesKey, becomesKey);
     const BridgeHandle timer = Cocoa.QNTimerCreate(50);
     EventLog ticks(timer);
     bool isInFront = false;
@@ -281,7 +281,7 @@ TEST_F(CocoaDisplay, KeepsDialogsInFrontOfWindowsThatOpenWithoutTheFocus) {
         Cocoa.QNWindowSetZOrder(later.Window, -1);
       }
       isInFront = ScreenPixel(110, 110) == green && ScreenPixel(300, 250) != green;
-      if (!isInFront && ticks.Kinds.size() < 100) return;
+      if (!isInFront && ticks.Kinds.size() != 100) return;
       isAlert ? void(QApplication::activeModalWidget()->close()) : Cocoa.QNWindowClose(dialog.Window);
     };
     if (isAlert) {
@@ -289,9 +289,35 @@ TEST_F(CocoaDisplay, KeepsDialogsInFrontOfWindowsThatOpenWithoutTheFocus) {
     } else {
       Cocoa.QNWindowShowModal(dialog.Window, 0);
     }
-    EXPECT_TRUE(isInFront) << isAlert;
+    EXPECT_TRUE(isInFront) << isAlert << becomesKey;
     Cocoa.QNObjectDispose(timer);
   }
+}
+
+TEST_F(CocoaDisplay, KeepsNestedDialogsInFrontOfWindowsThatOpenLater) {
+  constexpr std::uint32_t green = 0x00FF00;
+  TestWindow outer(app_, {100, 100, 300, 300}), inner(app_, {300, 100, 500, 300}), later(app_, {100, 100, 600, 300});
+  ObjectSetPropInt(later.Window, WindowProp::BackgroundColor, green);
+  const BridgeHandle opener = Cocoa.QNTimerCreate(10), timer = Cocoa.QNTimerCreate(50);
+  EventLog opening(opener), ticks(timer);
+  opening.Then = [&](TEventData&) {
+    if (opening.Kinds.size() == 1) Cocoa.QNWindowShowModal(inner.Window, 0);
+  };
+  bool areInFront = false;
+  ticks.Then = [&](TEventData&) {
+    if (ticks.Kinds.size() == 1) {
+      later.Show();
+      Cocoa.QNWindowSetZOrder(later.Window, -1);
+    }
+    areInFront = ScreenPixel(550, 110) == green && ScreenPixel(350, 110) != green && ScreenPixel(150, 110) != green;
+    if (!areInFront && ticks.Kinds.size() < 100) return;
+    Cocoa.QNWindowClose(inner.Window);
+    Cocoa.QNWindowClose(outer.Window);
+  };
+  Cocoa.QNWindowShowModal(outer.Window, 0);
+  EXPECT_TRUE(areInFront);
+  Cocoa.QNObjectDispose(opener);
+  Cocoa.QNObjectDispose(timer);
 }
 
 /// Confirms file dialogs with the Return key.

@@ -215,9 +215,11 @@ void Window::SetZOrder(bool front) {
     if (!native_->isVisible() || !HasX11()) return;
     native_->raise();
     KeepToolsInFront();
-    if (becomesKey_ || native_->type() == Qt::ToolTip) return;
-    // This window has opened without the focus. Keep it behind dialogs that wait for an answer.
-    if (!ModalWindows().empty() && ModalWindows().back() != this) ModalWindows().back()->SetZOrder(true);
+    if (native_->type() == Qt::ToolTip) return;
+    // A window can open while dialogs wait for an answer, for example after an undo. Keep the dialogs in front.
+    if (!modalLoop_) {
+      for (Window* dialog : ModalWindows()) dialog->SetZOrder(true);
+    }
     if (QWindow* dialog = QGuiApplication::modalWindow()) dialog->raise();
   } else {
     const auto last = std::find_if(windows.rbegin(), windows.rend(), sameLevel);
