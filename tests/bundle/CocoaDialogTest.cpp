@@ -243,23 +243,30 @@ TEST_F(CocoaDisplay, QuestionsKeepTheirCaptionsIfTheLanguageChanges) {
 }
 
 TEST_F(CocoaDisplay, GivesTheKeyboardBackToTheWindowThatOpenedADialog) {
-  TestWindow window(app_, {100, 100, 500, 400}), tool(app_, {250, 200, 350, 300});
-  window.Show();
-  tool.Show();
-  ObjectSetPropBool(window.Window, WindowProp::Key, true);
-  const BridgeHandle timer = Cocoa.QNTimerCreate(10);
-  EventLog ticks(timer);
-  ticks.Then = [&ticks](TEventData&) {
-    constexpr int Escape = 1;
-    if (ticks.Kinds.size() < 40) return;  // until reports of earlier changes of the focus have arrived
-    // Focuses the dialog and, like some window managers, the tool once the dialog is closed.
-    FocusWindowAt(300, 250);
-    TypeKey(Escape);
-  };
+  TestWindow tool(app_, {250, 200, 350, 300});
   const TBridgeText text = StringToCFString(u"Done");
-  Cocoa.QNRunAlert(window.Window, text.get(), nullptr, AlertType::Information, AlertButton::Ok, nullptr);
-  EXPECT_TRUE(ObjectGetPropBool(window.Window, WindowProp::Key));
-  Cocoa.QNObjectDispose(timer);
+  for (const bool isReplaced : {false, true}) {
+    auto window = std::make_unique<TestWindow>(app_, TRect{100, 100, 500, 400});
+    window->Show();
+    tool.Show();
+    ObjectSetPropBool(window->Window, WindowProp::Key, true);
+    const BridgeHandle timer = Cocoa.QNTimerCreate(10);
+    EventLog ticks(timer);
+    ticks.Then = [&](TEventData&) {
+      constexpr int Escape = 1;
+      if (isReplaced && ticks.Kinds.size() == 1) {  // as when the host loads a state
+        window = std::make_unique<TestWindow>(app_, TRect{0, 0, 90, 90});
+        window->Show();
+      }
+      if (ticks.Kinds.size() < 40) return;  // until reports of earlier changes of the focus have arrived
+      // Focuses the dialog and, like some window managers, the tool once the dialog is closed.
+      FocusWindowAt(300, 250);
+      TypeKey(Escape);
+    };
+    Cocoa.QNRunAlert(window->Window, text.get(), nullptr, AlertType::Information, AlertButton::Ok, nullptr);
+    EXPECT_TRUE(ObjectGetPropBool(window->Window, WindowProp::Key)) << isReplaced;
+    Cocoa.QNObjectDispose(timer);
+  }
 }
 
 TEST_F(CocoaDisplay, KeepsDialogsInFrontOfWindowsThatOpenLater) {

@@ -93,9 +93,11 @@ void RepaintUncoveredWindows() {
 
 int RunDialog(QDialog& dialog, BridgeHandle window) {
   // Later, there may be no key window, because the user can visit another program while the dialog is open.
-  const BridgeHandle opener = KeyWindow() ? KeyWindow()->Handle() : nullptr;
+  BridgeHandle opener = KeyWindow() ? KeyWindow()->Handle() : nullptr;
   AttachTo(dialog, window);
   const int result = dialog.exec();
+  // If the host has loaded a state in the meantime, a new window has replaced the plug-in's window and become key.
+  if (opener && !Find(opener) && KeyWindow()) opener = KeyWindow()->Handle();
   RepaintUncoveredWindows();
   // Some window managers have now given the focus to another of our windows, such as that of a plug-in.
   if (Window* const key = FindAs<Window>(opener); key && key->Visible()) SetKeyWindow(key);
