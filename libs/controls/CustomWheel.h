@@ -108,6 +108,7 @@ class TCustomWheel : public TCustomSelector {
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseMove(TShiftState shift, int x, int y) override;
   void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
+  void Click() override;
   bool DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) override;
   void DoTouch() override;
   void DoGesture(const TGestureEventInfo& info, bool& handled) override;

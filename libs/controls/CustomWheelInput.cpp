@@ -217,6 +217,13 @@ void TCustomWheel::DragWithMouse(TShiftState shift) {
   DragBy(shift, up, right, std::abs(sidewaysDistance_));
 }
 
+void TCustomWheel::Click() {
+  // The release of the left button has ended the mouse capture. A drag with another button needs it back before the
+  // handler runs, because the drag may end while the handler processes events.
+  if (pressButton_ != mbLeft && drag_ != TDrag::None && drag_ != TDrag::Touch) SetQuickCapture(this);
+  Super::Click();
+}
+
 void TCustomWheel::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   if (IsIgnoredExtraMouseEvent(this, shift)) return;
   const TControlWatch self(this);

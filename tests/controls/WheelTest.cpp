@@ -59,6 +59,8 @@ class Wheel : public ToolkitTest {
  public:
   void Changed(TObject* sender) { Changes.push_back(static_cast<TCustomSelector*>(sender)->Value()); }
   void Released(TObject*) { ++Releases; }
+  void ReleaseRightButtonOutside(TObject*) { Mouse(Form, MouseAction::Up, 150, 80, 1); }
+  void Disable(TObject* sender) { static_cast<TControl*>(sender)->SetEnabled(false); }
 
   std::vector<int> Changes;
   int Releases = 0;
@@ -314,6 +316,21 @@ TEST_F(Wheel, LosingTheMouseCaptureEndsTheDrag) {
     EXPECT_EQ(Releases, 1);
     wheel->Free();
     Release(button);
+  }
+}
+
+TEST_F(Wheel, HandlersOfALeftClickCanEndADragWithTheRightButton) {
+  for (const TNotifyEvent& handler :
+       std::array<TNotifyEvent, 2>{On<&Wheel::ReleaseRightButtonOutside>(this), On<&Wheel::Disable>(this)}) {
+    auto* wheel = AddWheel(50);
+    wheel->OnClick = handler;
+    Press(0, 1);
+    Mouse(Form, MouseAction::Down, 30, 30);
+    Release();
+    EXPECT_FALSE(wheel->Pressed());
+    EXPECT_EQ(GetCaptureControl(), nullptr);
+    wheel->Free();
+    Release(1);
   }
 }
 
