@@ -705,15 +705,15 @@ TEST_F(ModularPluginTest, ServesPluginThreadsDuringPlayback) {
   player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   TVanticPlugHost& host = player.Plugin()->HostObject();
+  // The audio thread may still read the levels of a note after its release.
+  TVoiceParams levels{{0, 1, 6000, {}}, {0, 1, 0, {}}};
   const auto work = [&](const std::string& name) {
-    const TVoiceParams levels{{0, 1, 6000, {}}, {0, 1, 0, {}}};
-    TVoiceParams own = levels;
     for (int i = 0; i < 300; ++i) {
       host.HandleMessage(0, HostRequest::SetDisplayName, 0, AddressOf(name.c_str()));
       host.HandleMessage(0, HostRequest::SetInfoText, 0, AddressOf(name.c_str()));
       const auto answer = host.HandleMessage(0, HostRequest::StoredFileName, 0, AddressOf(name.c_str()));
       ASSERT_EQ(reinterpret_cast<const char*>(answer), name);
-      const std::int64_t voice = host.CreateOutputVoice(&own, 0, 0);
+      const std::int64_t voice = host.CreateOutputVoice(&levels, 0, 0);
       host.SendOutputNoteOff(voice);
       host.ReleaseOutputVoice(voice);
     }

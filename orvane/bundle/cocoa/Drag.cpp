@@ -113,7 +113,7 @@ void SendDrag(Window& surface, const QPoint& position, BridgeDrag& event) {
 class ForeignDrop : public QObject {
  public:
   ForeignDrop(std::uintptr_t target, const QPoint& point, const std::string& uris)
-      : drop_(target, point.x(), point.y(), uris) {
+      : QObject(qGuiApp), drop_(target, point.x(), point.y(), uris) {
     constexpr int stepMilliseconds = 5;
     timer_ = startTimer(stepMilliseconds);
     time_.start();

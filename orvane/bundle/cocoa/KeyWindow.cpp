@@ -178,7 +178,8 @@ void WatchNativeFocus() {
   });
   if (!HasX11()) return;  // other platforms activate every new window
   QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp, &NativeFocusChanged);
-  qGuiApp->installNativeEventFilter(new EventWatch);
+  static auto* watch = new EventWatch;
+  qGuiApp->installNativeEventFilter(watch);
   QTimer& settled = LastRequest().Settled;
   settled.setSingleShot(true);
   QObject::connect(&settled, &QTimer::timeout, qGuiApp, &RequestSettled);
