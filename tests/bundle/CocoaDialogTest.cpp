@@ -289,6 +289,7 @@ TEST_F(CocoaDisplay, KeepsDialogsInFrontOfWindowsThatOpenLater) {
       }
       isInFront = ScreenPixel(110, 110) == green && ScreenPixel(300, 250) != green;
       if (!isInFront && ticks.Kinds.size() != 100) return;
+      EXPECT_NE(ObjectGetPropBool(dialog.Window, WindowProp::Key), isAlert) << becomesKey;
       isAlert ? void(QApplication::activeModalWidget()->close()) : Cocoa.QNWindowClose(dialog.Window);
     };
     if (isAlert) {

@@ -216,9 +216,11 @@ void Window::SetZOrder(bool front) {
     native_->raise();
     KeepToolsInFront();
     if (native_->type() == Qt::ToolTip) return;
-    // A window can open while dialogs wait for an answer, for example after an undo. Keep the dialogs in front.
-    if (!modalLoop_) {
+    // A window can open while dialogs wait for an answer, for example after an undo. Keep the dialogs in front, and the
+    // keyboard in the last one.
+    if (!modalLoop_ && !ModalWindows().empty()) {
       for (Window* dialog : ModalWindows()) dialog->SetZOrder(true);
+      if (KeyWindow() == this) SetKeyWindow(ModalWindows().back());
     }
     if (QWindow* dialog = QGuiApplication::modalWindow()) dialog->raise();
   } else {
