@@ -5,6 +5,7 @@
 #include <QGuiApplication>
 #include <QPixmap>
 #include <QScreen>
+#include <QTimer>
 #include <cmath>
 
 #include "bundle/cocoa/Application.h"
@@ -220,7 +221,12 @@ void Window::SetZOrder(bool front) {
     // keyboard in the last one.
     if (!modalLoop_ && !ModalWindows().empty()) {
       for (Window* dialog : ModalWindows()) dialog->SetZOrder(true);
-      if (KeyWindow() == this) SetKeyWindow(ModalWindows().back());
+      // A handler of the key window's events may delete this window, so wait until the caller no longer uses it.
+      if (KeyWindow() == this) {
+        QTimer::singleShot(0, qGuiApp, [] {
+          if (!ModalWindows().empty()) SetKeyWindow(ModalWindows().back());
+        });
+      }
     }
     if (QWindow* dialog = QGuiApplication::modalWindow()) dialog->raise();
   } else {
