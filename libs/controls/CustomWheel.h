@@ -174,6 +174,7 @@ class TCustomWheel : public TCustomSelector {
 
   bool SelectPoint(TMouseButton button, TShiftState shift, int x, int y, bool& dragFollows);
   void BeginDrag(TShiftState shift);
+  bool IsMouseDrag() const { return drag_ != TDrag::None && drag_ != TDrag::Touch; }
   void DragWithMouse(TShiftState shift);
   void EndMouseDrag(TShiftState shift);
   void BeginSteps(TShiftState shift);

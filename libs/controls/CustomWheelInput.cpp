@@ -220,7 +220,7 @@ void TCustomWheel::DragWithMouse(TShiftState shift) {
 void TCustomWheel::Click() {
   // The release of the left button has ended the mouse capture. A drag with another button needs it back before the
   // handler runs, because the drag may end while the handler processes events.
-  if (pressButton_ != mbLeft && drag_ != TDrag::None && drag_ != TDrag::Touch) SetQuickCapture(this);
+  if (pressButton_ != mbLeft && IsMouseDrag()) SetQuickCapture(this);
   Super::Click();
 }
 
@@ -229,7 +229,7 @@ void TCustomWheel::MouseUp(TMouseButton button, TShiftState shift, int x, int y)
   const TControlWatch self(this);
   if (button == pressButton_ || TPoint{x, y} == CanceledPress) {
     EndMouseDrag(shift);
-  } else if (drag_ != TDrag::None && drag_ != TDrag::Touch) {
+  } else if (IsMouseDrag()) {
     // Another button only makes the drag finer, but the release of the left one has ended the mouse capture.
     SetQuickCapture(this);
   }
@@ -237,7 +237,7 @@ void TCustomWheel::MouseUp(TMouseButton button, TShiftState shift, int x, int y)
 }
 
 void TCustomWheel::EndMouseDrag(TShiftState shift) {
-  if (drag_ == TDrag::None || drag_ == TDrag::Touch) return;
+  if (!IsMouseDrag()) return;
   if (drag_ != TDrag::Steps) EndCursorDrag();
   const bool stepped = std::exchange(drag_, TDrag::None) != TDrag::Mouse;
   if (stepped) CancelSharedTimer(On<&TCustomWheel::RepeatStep>(this));

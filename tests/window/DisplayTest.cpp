@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "bindings/abi/PaintContext.h"
 #include "raster/Regions.h"
 #include "support/DisplayFixture.h"
@@ -246,6 +248,25 @@ TEST_F(DisplayedForm, AModalDialogTakesTheKeyboardBackFromBlockedForms) {
   EXPECT_EQ(form->Name->Caption(), u"");
   dialog->Free();
   form->Free();
+}
+
+TEST_F(DisplayedForm, CanBeDeletedWhenADialogTakesTheKeyboardBack) {
+  struct Script {
+    TForm *Dialog, *Form;
+    int Ticks = 0;
+    void Deactivate(TObject*) { std::exchange(Form, nullptr)->Free(); }
+    void Tick(TObject*) {
+      constexpr int TooLate = 100;
+      if (++Ticks == 1) Form->Show();
+      if (!Form || Ticks > TooLate) Dialog->SetModalResult(Form ? mrCancel : mrOk);
+    }
+  } script{New<TForm>(nullptr), New<TForm>(nullptr)};
+  script.Form->OnDeactivate = On<&Script::Deactivate>(&script);
+  auto* timer = New<TTimer>(script.Dialog);
+  timer->SetInterval(50);
+  timer->SetOnTimer(On<&Script::Tick>(&script));
+  EXPECT_EQ(script.Dialog->ShowModal(), mrOk);
+  script.Dialog->Free();
 }
 
 TEST_F(DisplayedForm, FloatingFormsTakeTheKeyboard) {

@@ -178,7 +178,7 @@ void WatchNativeFocus() {
   });
   if (!HasX11()) return;  // other platforms activate every new window
   QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp, &NativeFocusChanged);
-  static auto* watch = new EventWatch;
+  static auto* watch = new EventWatch;  // static, because Qt 6.8 drops its own pointer before sanitizers look for leaks
   qGuiApp->installNativeEventFilter(watch);
   QTimer& settled = LastRequest().Settled;
   settled.setSingleShot(true);
