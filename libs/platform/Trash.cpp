@@ -58,6 +58,8 @@ bool MoveInto(const fs::path& trash, const fs::path& item, const std::string& or
   std::error_code error;
   fs::create_directories(trash / "files", error);
   fs::create_directories(trash / "info", error);
+  // Other users must not read the trash. FAT and some other file systems have no permissions and ignore this.
+  ::fchmodat(AT_FDCWD, trash.c_str(), S_IRWXU, AT_SYMLINK_NOFOLLOW);
   const std::string name = WriteTrashInfo(trash, item, origin);
   if (name.empty()) return false;
   const fs::path target = trash / "files" / name;
@@ -86,6 +88,18 @@ fs::path TopFolder(const fs::path& item) {
   return top;
 }
 
+/// Creates the folder of a trash if it does not exist. Returns false if the folder belongs to another user, who could
+/// read the item there.
+bool HasOwnFolder(const fs::path& trash, const fs::path& item) {
+  ::mkdir(trash.c_str(), S_IRWXU);
+  struct stat folder;
+  if (::lstat(trash.c_str(), &folder) != 0 || !S_ISDIR(folder.st_mode)) return false;
+  if (folder.st_uid == ::getuid()) return true;
+  // On some file systems, such as FAT, all files belong to the same user.
+  struct stat file;
+  return ::lstat(item.c_str(), &file) == 0 && folder.st_uid == file.st_uid;
+}
+
 }  // namespace
 
 bool MoveToTrash(StringView path) {
@@ -99,9 +113,10 @@ bool MoveToTrash(StringView path) {
       data && *data ? fs::path(data) : fs::path(ToUtf8(GetShellFolder(UserProfileFolder))) / ".local/share";
   if (MoveInto(home / "Trash", item, item)) return true;
   const fs::path top = TopFolder(item);
-  const std::string own = ".Trash-" + std::to_string(::getuid());
+  const fs::path own = top / (".Trash-" + std::to_string(::getuid()));
   // A trash in /dev/shm would be in memory, and lost when the user logs out.
-  if (!top.empty() && top != "/dev/shm" && MoveInto(top / own, item, item.lexically_relative(top))) return true;
+  if (!top.empty() && top != "/dev/shm" && HasOwnFolder(own, item) && MoveInto(own, item, item.lexically_relative(top)))
+    return true;
   return MoveInto(home / "Trash", item, item, true);  // The disk has no trash, and the user may not create one.
 }
 

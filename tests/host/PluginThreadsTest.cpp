@@ -4,16 +4,16 @@
 #include <gtest/gtest.h>
 #include <linux/fuse.h>
 #include <sched.h>
-#include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <chrono>
-#include <fstream>
 #include <string>
 #include <thread>
 #include <vector>
+
+#include "support/PrivateMounts.h"
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
@@ -36,11 +36,7 @@ void StayOn(int processor) {
 /// Mounts a disk whose driver is a program. Only this process and its children see the disk. Returns the connection for
 /// the driver, or -1 if the system does not allow such disks.
 int MountFuseDisk(const char* folder) {
-  const std::string user = "0 " + std::to_string(::getuid()) + " 1", group = "0 " + std::to_string(::getgid()) + " 1";
-  if (::unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return -1;  // allows any user to mount
-  std::ofstream("/proc/self/setgroups") << "deny";
-  std::ofstream("/proc/self/uid_map") << user;
-  std::ofstream("/proc/self/gid_map") << group;
+  if (!AllowPrivateMounts()) return -1;
   const int device = ::open("/dev/fuse", O_RDWR | O_NONBLOCK);
   const std::string options = "fd=" + std::to_string(device) + ",rootmode=40000,user_id=0,group_id=0";
   return ::mount("test", folder, "fuse", 0, options.c_str()) == 0 ? device : -1;

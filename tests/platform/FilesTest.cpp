@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -13,6 +14,7 @@
 #include "runtime/Streams.h"
 #include "runtime/TemporaryFiles.h"
 #include "support/HomeFolder.h"
+#include "support/PrivateMounts.h"
 
 using namespace meshlo;
 using testing::ElementsAre;
@@ -231,6 +233,48 @@ TEST(Files, CopiesFilesToTheTrashFromADiskWithoutTrash) {
     EXPECT_FALSE(FileExistsNotDir(file));
     EXPECT_EQ(Read(home.File(u".local/share/Trash/files/") + ExtractFileName(file)), "sound");
   }
+}
+
+TEST(Files, KeepsTheTrashOfASecondDiskPrivate) {
+  const HomeFolder home;
+  const TemporaryFolder disk;
+  constexpr int cannotMount = 2;
+  const pid_t program = ::fork();
+  if (program == 0) {
+    namespace fs = std::filesystem;
+    ::unsetenv("XDG_DATA_HOME");
+    if (!AllowPrivateMounts() || ::mount("test", disk.Path().c_str(), "tmpfs", 0, nullptr) != 0)
+      std::_Exit(cannotMount);
+    const fs::path trash = disk.Path() / (".Trash-" + std::to_string(::getuid()));
+    const auto isPrivate = [](const fs::path& folder) {
+      return fs::status(folder).permissions() == fs::perms::owner_all;
+    };
+    const auto drop = [&](StringView name) {
+      Write(disk.File(name));
+      EXPECT_TRUE(MoveToTrash(disk.File(name)));
+      return fs::exists(trash / "files" / name);
+    };
+    EXPECT_TRUE(drop(u"a.wav") && isPrivate(trash));
+    fs::permissions(trash, fs::perms::all);
+    EXPECT_TRUE(drop(u"b.wav") && isPrivate(trash));
+
+    // Another user has prepared a folder or a link.
+    if (::chown(trash.c_str(), ::getuid() + 1, -1) == 0) {
+      EXPECT_FALSE(drop(u"c.wav"));
+    }
+    fs::rename(trash, disk.Path() / "open");
+    fs::permissions(disk.Path() / "open", fs::perms::all);
+    fs::create_symlink("open", trash);
+    EXPECT_FALSE(drop(u"d.wav"));
+    EXPECT_FALSE(isPrivate(disk.Path() / "open"));
+    EXPECT_TRUE(FileExistsNotDir(home.File(u".local/share/Trash/files/d.wav")));
+    EXPECT_TRUE(isPrivate(home.Path() / ".local/share/Trash"));
+    std::_Exit(testing::Test::HasFailure() ? 1 : 0);
+  }
+  int status = 0;
+  ::waitpid(program, &status, 0);
+  if (WEXITSTATUS(status) == cannotMount) GTEST_SKIP() << "needs permission to mount a disk";
+  EXPECT_EQ(status, 0);
 }
 
 TEST(Files, RemovesTemporaryFoldersOfEndedProcesses) {
