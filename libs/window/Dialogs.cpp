@@ -94,7 +94,8 @@ bool TOpenDialog::Execute() {
     if (const auto found = RememberedFolders().find(Filter); found != RememberedFolders().end())
       initialDir_ = found->second;
   }
-  const std::vector<TFileType> types = Filter.empty() ? std::vector<TFileType>{{DefaultExt, {}}} : ParseFilter(Filter);
+  std::vector<TFileType> types = ParseFilter(Filter);
+  if (Filter.empty()) types.push_back({DefaultExt, {}});
   std::vector<String> extensions, descriptions;
   for (const TFileType& type : types) {
     extensions.push_back(type.Extension);

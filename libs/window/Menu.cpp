@@ -67,8 +67,9 @@ struct PopupList {
   void HandleMessage(TMessage& message) {
     if (message.Msg != WM_COMMAND) return;
     const auto* item = reinterpret_cast<const TMenuItem*>(message.LParam);
-    std::ranges::any_of(std::vector(Menus),
-                        [&](TPopupMenu* menu) { return menu->DispatchCommand(LowWord(message.WParam), item); });
+    for (TPopupMenu* const menu : std::vector(Menus)) {
+      if (menu->DispatchCommand(LowWord(message.WParam), item)) return;
+    }
   }
 };
 

@@ -149,7 +149,6 @@ TEST_F(Docking, ANewManagerPlacesExistingChildren) {
   EXPECT_EQ(ToText(A()->BoundsRect()), "200,12 100x188");
   EXPECT_EQ(ToText(C()->BoundsRect()), "0,12 96x188") << "each one is inserted first";
   B()->Free();
-  controls_.erase(controls_.begin() + 1);
   EXPECT_EQ(ToText(C()->BoundsRect()), "0,12 196x188");
 }
 
