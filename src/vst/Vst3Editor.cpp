@@ -39,10 +39,7 @@ std::int16_t KeyToVirtualKey(std::uint16_t key) {
 
 tresult TVST3EditorFrame::resizeView(IPlugView* /*view*/, ViewRect* newSize) {
   if (!newSize) return kInvalidArgument;
-  return Serve([&] {
-    if (editor_) editor_->ViewResized(*newSize);
-    return kResultOk;
-  });
+  return Serve([&] { return !editor_ || editor_->ViewResized(*newSize) ? kResultOk : kResultFalse; });
 }
 
 TVST3Editor::TVST3Editor(TVST3Plugin& plugin)
@@ -164,12 +161,17 @@ void TVST3Editor::SetBounds(int x, int y, int& width, int& height) {
   }
 }
 
-void TVST3Editor::ViewResized(ViewRect& size) {
+bool TVST3Editor::ViewResized(ViewRect& size) {
+  // Some views request a size whenever they get one. A view that corrects its size makes two nested requests.
+  constexpr int maxDepth = 4;
+  if (resizeDepth_ == maxDepth) return false;
+  const During resizing(resizeDepth_, resizeDepth_ + 1);
   Width = WidthOf(size);
   Height = HeightOf(size);
   panel_.SetSize(Width, Height);
   CallView([&](IPlugView& view) { return view.onSize(&size); });
   plugin_.EditorResizePending = true;
+  return true;
 }
 
 void TVST3Editor::GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) {

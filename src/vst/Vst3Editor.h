@@ -55,8 +55,8 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
 
   bool HandleKey(bool isDown, const TPluginKeyEvent& event);
   bool HandleWheel(float steps);
-  /// Resizes the window, because the view has requested another size.
-  void ViewResized(vst3::ViewRect& size);
+  /// Resizes the window, because the view has requested another size. Returns false if the request was ignored.
+  bool ViewResized(vst3::ViewRect& size);
 
  private:
   /// Returns whether the plug-in's views can be called. After a crash, they may wait forever for a lock.
@@ -77,6 +77,7 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
   PluginRef<vst3::IPlugView> view_;
   TVSTPanel panel_;
   bool followsScale_ = false;  // the size of the view follows its scale even before the view is attached
+  int resizeDepth_ = 0;        // nesting depth of the size requests that are being handled
 };
 
 /// Converts a Windows virtual key to a VST 3 key code. Returns 0 if there is none.

@@ -163,6 +163,34 @@ TEST_F(ProbeEditor, ReceivesTheKeyOfACommand) {
   EXPECT_THAT(probe_->Calls, ::testing::ElementsAre("key 118 166 4"));
 }
 
+TEST_F(ProbeEditor, LimitsSizeRequestsThatAreMadeWhileItIsResized) {
+  testing::TestWindow window(app_, {20, 20, 620, 420});
+  window.Show();
+  probe_->ViewWidth = 100;
+  plugin_->Editor->Open(reinterpret_cast<TViewHandle>(window.Root), 0, 0);
+  const auto frame = QueryInterface<vst3::IPlugFrame>(probe_->RunLoops.back());
+  const auto request = [&](std::int32_t width) {
+    vst3::ViewRect size{0, 0, width, 50};
+    return frame->resizeView(nullptr, &size) == vst3::kResultOk;
+  };
+  std::vector<std::int32_t> widths;  // received by the view
+  const auto resize = [&](std::int32_t width, const std::function<void(std::int32_t)>& then) {
+    probe_->OnSize = [&, then](vst3::ViewRect size) {
+      widths.push_back(size.right);
+      then(size.right);
+    };
+    widths.clear();
+    EXPECT_TRUE(request(width));
+    EXPECT_EQ(GetVstWindowSize(reinterpret_cast<VstWindow>(plugin_->Editor->GetViewHandle())).X, widths.back());
+  };
+  for (int i = 0; i < 2; ++i) {
+    resize(205, [&](std::int32_t width) { EXPECT_TRUE(width % 10 == 0 || request(width / 10 * 10)); });
+    EXPECT_THAT(widths, ::testing::ElementsAre(205, 200)) << "the view has corrected its size";
+    resize(300, [&](std::int32_t width) { request(width + 1); });
+    EXPECT_THAT(widths, ::testing::ElementsAre(300, 301, 302, 303));
+  }
+}
+
 TEST_F(ProbeEditor, ClosesItsMenuWithItsPlugin) {
   const vst3::ParamID level = Vst3Probe::Level;
   auto* anyView = reinterpret_cast<vst3::IPlugView*>(this);

@@ -160,7 +160,10 @@ struct View final : Object<IPlugView, IPlugViewContentScaleSupport> {
     if (IsAttached && probe.HasNoSizeWhenAttached) *size = {};
     return kResultOk;
   }
-  tresult onSize(ViewRect*) override { return kResultOk; }
+  tresult onSize(ViewRect* size) override {
+    if (probe.OnSize) probe.OnSize(*size);
+    return kResultOk;
+  }
   tresult onFocus(TBool) override { return kResultOk; }
   tresult setFrame(IPlugFrame* frame) override {
     HasFrame = frame != nullptr;

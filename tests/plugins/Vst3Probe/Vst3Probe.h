@@ -32,6 +32,8 @@ struct Vst3Probe {
   std::vector<meshlo::vst3::Event> Output;  // sent with the next block
   double OutputLevel = -1;                  // sent with the next block, unless negative
   std::function<void()> Meanwhile;          // runs once, while the component processes a block or returns its state
+  /// Runs whenever the view gets a size.
+  std::function<void(meshlo::vst3::ViewRect)> OnSize;
 
   std::vector<std::string> Calls;
   std::vector<std::pair<meshlo::vst3::ParamID, double>> Changes;  // received with blocks
