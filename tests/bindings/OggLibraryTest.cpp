@@ -41,6 +41,22 @@ TEST(OggLibrary, LoadsAllChannels) {
   }
 }
 
+/// FFmpeg writes such files when it cuts a sound without encoding it again.
+TEST(OggLibrary, LoadsSoundsThatBeginBeforeTimeZero) {
+  const TemporaryFolder folder;
+  constexpr int frames = 150000;
+  for (const int start : {-5000, -60000}) {  // FFmpeg learns the second one only after 1 s
+    for (const char* name : {"vorbis.ogg", "flac.oga"}) {
+      MakeSound(folder.Path() / name, 1, frames, "", start);
+      const auto check = [&](const OggSound& sound) {
+        EXPECT_EQ(sound.Frames, frames);
+        return 0;
+      };
+      EXPECT_EQ(LoadOggFile(folder.File(ToUtf16(name)), 0, check), OggLoaded) << name << ", start " << start;
+    }
+  }
+}
+
 TEST(OggLibrary, LimitsTheLengthAndReportsProgress) {
   const TemporaryFolder folder;
   MakeSound(folder.Path() / "long.flac", 1, 441000);

@@ -1,6 +1,7 @@
 // Writes a sound file in the format of its extension: a tone on the left, and the same tone at half the level on the
 // right.
-//   make-sound FILE CHANNELS FRAMES [TITLE]
+//   make-sound FILE CHANNELS FRAMES [TITLE [START]]
+// START is the time of the first frame, in frames.
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
@@ -34,7 +35,7 @@ void Write(AVFormatContext* file, AVCodecContext* encoder, AVPacket* packet, con
   }
 }
 
-void MakeSound(const char* name, int channels, int frames, const char* title) {
+void MakeSound(const char* name, int channels, int frames, const char* title, int start) {
   AVFormatContext* file = nullptr;
   Check(avformat_alloc_output_context2(&file, nullptr, nullptr, name), "choosing the format");
   const AVCodec* codec = avcodec_find_encoder(file->oformat->audio_codec);
@@ -48,7 +49,7 @@ void MakeSound(const char* name, int channels, int frames, const char* title) {
   Check(avcodec_open2(encoder, codec, nullptr), "opening the encoder");
   avcodec_parameters_from_context(avformat_new_stream(file, codec)->codecpar, encoder);
   file->streams[0]->time_base = encoder->time_base;
-  if (title) av_dict_set(&file->metadata, "title", title, 0);
+  if (title && *title) av_dict_set(&file->metadata, "title", title, 0);
   Check(avio_open(&file->pb, name, AVIO_FLAG_WRITE), "making the file");
   Check(avformat_write_header(file, nullptr), "writing");
 
@@ -72,7 +73,7 @@ void MakeSound(const char* name, int channels, int frames, const char* title) {
     frame->nb_samples = count;
     frame->format = encoder->sample_fmt;
     frame->sample_rate = Rate;
-    frame->pts = done;
+    frame->pts = start + done;
     av_channel_layout_copy(&frame->ch_layout, &encoder->ch_layout);
     Check(av_frame_get_buffer(frame, 0), "converting");
     const auto* in = reinterpret_cast<const std::uint8_t*>(values.data());
@@ -94,7 +95,8 @@ void MakeSound(const char* name, int channels, int frames, const char* title) {
 
 int main(int count, char** arguments) try {
   if (count < 4) return 1;
-  MakeSound(arguments[1], std::atoi(arguments[2]), std::atoi(arguments[3]), count > 4 ? arguments[4] : nullptr);
+  MakeSound(arguments[1], std::atoi(arguments[2]), std::atoi(arguments[3]), count > 4 ? arguments[4] : nullptr,
+            count > 5 ? std::atoi(arguments[5]) : 0);
   return 0;
 } catch (const std::exception& error) {
   std::fprintf(stderr, "%s failed\n", error.what());

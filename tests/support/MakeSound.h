@@ -11,10 +11,10 @@
 #include "support/RunProgram.h"
 
 /// Writes a sound file at 44100 Hz, in the format of its file extension. It contains a tone of 441 Hz, at half level in
-/// the first channel and at a quarter in the second.
-inline void MakeSound(const std::string& file, int channels, int frames, const std::string& title = "") {
+/// the first channel and at a quarter in the second. `start` is the time of the first frame.
+inline void MakeSound(const std::string& file, int channels, int frames, const std::string& title = "", int start = 0) {
   const std::string command = Quoted(BinDir() + "/make-sound") + " " + Quoted(file) + " " + std::to_string(channels) +
-                              " " + std::to_string(frames) + (title.empty() ? "" : " " + Quoted(title));
+                              " " + std::to_string(frames) + " " + Quoted(title) + " " + std::to_string(start);
   ASSERT_EQ(RunProgram(command).Code, 0) << file;
 }
 

@@ -88,6 +88,8 @@ class MediaSound final : public SoundFile {
     if (track.duration > 0 && codec->id != AV_CODEC_ID_MP3 &&
         file->duration_estimation_method == AVFMT_DURATION_FROM_STREAM) {
       framesLeft_ = av_rescale_q(track.duration, track.time_base, {1, Rate});
+      // All Speex files begin before time 0, and their length counts from the first frame.
+      if (std::string_view(file->iformat->name) == "ogg" && codec->id != AV_CODEC_ID_SPEEX) oggLength_ = framesLeft_;
     }
     for (const AVDictionary* tags : {file->metadata, track.metadata}) {
       if (Title.empty()) Title = Tag(tags, "title");
@@ -100,6 +102,7 @@ class MediaSound final : public SoundFile {
     for (;;) {
       const int result = avcodec_receive_frame(decoder_.get(), frame_.get());
       if (result == 0) {
+        if (oggLength_ > 0) AddTimeBeforeZero();
         if (const auto values = Convert(); !values.empty()) return values;
       } else if (result != AVERROR(EAGAIN)) {
         return {};
@@ -166,6 +169,16 @@ class MediaSound final : public SoundFile {
     return made == 0 && swr_init(converter) == 0;
   }
 
+  /// An Ogg file that was cut without encoding begins before time 0, but states its length from there. FFmpeg may learn
+  /// the time only after some frames, in FLAC files only after time 0. Some of its times are too late, so the longest
+  /// rest is right.
+  void AddTimeBeforeZero() {
+    const std::int64_t time = frame_->pts;
+    if (framesLeft_ > 0 && time != AV_NOPTS_VALUE && (time < 0 || decoder_->codec_id == AV_CODEC_ID_FLAC)) {
+      framesLeft_ = std::max(framesLeft_, oggLength_ - time);
+    }
+  }
+
   std::span<const float> Convert() {
     if (FormatChanged() && !MakeConverter()) {
       converter_.reset();
@@ -191,6 +204,7 @@ class MediaSound final : public SoundFile {
   std::vector<float> values_;
   int track_ = -1;
   std::int64_t framesLeft_ = INT64_MAX;
+  std::int64_t oggLength_ = 0;                 // frames after time 0, or 0 if the length counts from the first frame
   int format_ = -1, rate_ = 0, channels_ = 0;  // the format that the converter reads
 };
 
