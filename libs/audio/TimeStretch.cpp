@@ -197,7 +197,10 @@ class TSliceStretch {
     part.Crop(before, before + newLength - 1);
     const std::int64_t last = part.Length() - 1;
     if (last >= room) part.Fade(room, last, fcCosine, 1, 0);
-    if (last < room - 1) part.Declick(0, last, true, 0.5f);
+    // A slice that fills its place, whole or stretched, leads to the next one or back to the start of the loop. It may
+    // lose one frame because lengths are rounded.
+    const bool fits = stretches || length == room || length == room + 1;
+    if (last < room && !fits) part.Declick(0, last, true, 0.5f);
     if (!slice.HasAttack) part.Fade(0, std::min(overlap_ - 1, last), fcCosine, 0, 1);
 
     const std::span<const float> values = part.EditFloats();

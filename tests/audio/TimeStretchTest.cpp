@@ -89,6 +89,21 @@ TEST_F(TimeStretch, DoesNotClickAtMarkers) {
   }
 }
 
+TEST_F(TimeStretch, DoesNotClickAtTheLoopPoint) {
+  const std::vector<float> tone = Tone(110.0 / 44100, 4 * Beat);
+  for (const int mode : {smSliceMap, smAuto}) {
+    // If only one frame is missing, which comes from rounding, the loop stays seamless.
+    for (const int missing : {0, 1, Beat + 100}) {
+      SCOPED_TRACE(testing::Message() << "mode " << mode << ", without " << missing << " frames");
+      TWAVSample sample = Floats(1, tone);
+      for (const int start : {0, Beat}) sample.AddRegion(u"", start, Marker);
+      ASSERT_TRUE(TimeStretchSample(sample, 4 * Beat - missing, mode, 1, 0));
+      const float expected = missing > 1 ? 0 : tone[tone.size() - 1 - static_cast<std::size_t>(missing)];
+      EXPECT_NEAR(ValuesOf(sample).back(), expected, 0.003);
+    }
+  }
+}
+
 TEST_F(TimeStretch, ChangesLengthAndPitchIndependently) {
   constexpr double frequency = 441.0 / 44100;
   for (const int mode : {smGeneric, smMono, smOldTransient}) {
