@@ -175,9 +175,15 @@ void TSugiyamaLayout::FillLayers() {
     if (layer >= layers_.size()) layers_.resize(layer + 1);
     layers_[layer].push_back(node);
   }
-  // Begin with the longest edges. If one node is connected to every node of a chain, the chain then forms a straight
-  // line that descends or ascends.
-  for (TLayer& layer : layers_) std::ranges::reverse(layer);
+  // End with the longest edges. Chains of different lengths that lead to the same node then do not cross. If one node
+  // is connected to every node of a chain, the chain forms a straight line that descends or ascends.
+  const auto edgeLength = [this](int node) {
+    return At(node).IsDummy() ? At(At(node).End).Layer - At(At(node).Start).Layer : 1;
+  };
+  for (TLayer& layer : layers_) {
+    std::ranges::reverse(layer);
+    std::ranges::stable_sort(layer, {}, edgeLength);
+  }
   for (const int node : order_) {
     if (!At(node).Isolated()) continue;
     auto layer = std::ranges::min_element(layers_, {}, &TLayer::size);
@@ -196,17 +202,20 @@ void TSugiyamaLayout::OrderLayers() {
 
   long fewest = std::numeric_limits<long>::max();
   std::vector<TLayer> best;
+  int pass = 0;
   const auto sweep = [&](auto begin, auto end, bool byInEdges) {
     for (auto layer = begin; layer != end; ++layer) {
+      // Sorting keeps the order of nodes with equal barycentres, so each pass begins with a different order.
+      std::ranges::rotate(*layer, layer->begin() + pass % std::ssize(*layer));
       SortLayer(*layer, byInEdges);
       number(*layer);
     }
     const long crossings = CountCrossings();
     if (crossings < fewest) best = layers_, fewest = crossings;
   };
-  for (int pass = 0; pass < MaxOrderPasses && fewest > 0; ++pass) {
-    sweep(layers_.begin() + 1, layers_.end(), true);
-    if (fewest > 0) sweep(layers_.rbegin() + 1, layers_.rend(), false);
+  for (; pass < MaxOrderPasses && fewest > 0; ++pass) {
+    sweep(layers_.rbegin() + 1, layers_.rend(), false);
+    if (fewest > 0) sweep(layers_.begin() + 1, layers_.end(), true);
   }
   layers_ = std::move(best);
 }
@@ -284,7 +293,7 @@ class TSugiyamaLayout::TLevels {
     constexpr double enough = 0.5;
     for (int pass = 0; pass < pulls; ++pass) {
       Pull(0.5 * (pulls - pass) / pulls);
-      for (int i = 0; i < pushesForEach; ++i) Push();
+      for (int i = 0; i < pushesForEach; ++i) Push(pass < pulls / 2);
     }
     for (std::size_t steps = 0; steps < maxSteps && Push() >= enough; steps += pairs_.size()) {
     }
@@ -298,12 +307,13 @@ class TSugiyamaLayout::TLevels {
     int Node, Start, End;                  // the ends of the edge; for two nodes, both are the upper one
     double RoomBelow, RoomAbove = 0;       // least distance below and above the edge, or below the upper node
     double RiseBefore = 0, RiseAfter = 0;  // RiseAt of the edge at both sides of the node
+    int Detour = 0;                        // the node's height, negative if the edge comes later in the layer
     bool IsEdge() const { return Start != End; }
   };
 
   void ListPairs(const TLayer& layer) {
     const TLayoutNode* above = nullptr;
-    for (const int index : layer) {
+    for (const int& index : layer) {
       const TLayoutNode& node = layout_.At(index);
       if (node.IsDummy()) continue;
       const int under = node.Height - node.Level;
@@ -312,13 +322,14 @@ class TSugiyamaLayout::TLevels {
         pairs_.push_back({index, other, other, double(above->Height - above->Level + NodeGap + node.Level)});
       }
       above = &node;
-      for (const int other : layer) {
+      for (const int& other : layer) {
         const TLayoutNode& passing = layout_.At(other);
         if (!passing.IsDummy()) continue;
         const TLayoutNode& start = layout_.At(passing.Start);
         const double from = start.X + start.Width, length = layout_.At(passing.End).X - from;
         pairs_.push_back({index, passing.Start, passing.End, double(node.Level + EdgeGap), double(under + EdgeGap),
-                          RiseAt((node.X - from) / length), RiseAt((node.X + node.Width - from) / length)});
+                          RiseAt((node.X - from) / length), RiseAt((node.X + node.Width - from) / length),
+                          &other < &index ? node.Height : -node.Height});
       }
     }
   }
@@ -344,15 +355,16 @@ class TSugiyamaLayout::TLevels {
   }
 
   /// Pushes apart everything that is too close. An edge moves with its ends, and a node leaves the edge on the nearer
-  /// side. Returns the largest distance that was missing.
-  double Push() {
+  /// side. With `keepOrder`, the node accepts a detour of its own height to keep the order of the layer. Returns the
+  /// largest distance that was missing.
+  double Push(bool keepOrder = false) {
     double max = 0;
     for (const TPair& pair : pairs_) {
       const double start = Of(pair.Start), end = Of(pair.End), level = Of(pair.Node);
       const double before = start + (end - start) * pair.RiseBefore, after = start + (end - start) * pair.RiseAfter;
       const double down = std::max(before, after) + pair.RoomBelow - level;
       const double up = level + pair.RoomAbove - std::min(before, after);
-      const bool below = !pair.IsEdge() || down < up;
+      const bool below = !pair.IsEdge() || down < up + (keepOrder ? pair.Detour : 0);
       const double missing = below ? down : up;
       if (missing <= 0) continue;
       max = std::max(max, missing);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 #include "runtime/Exceptions.h"
@@ -24,6 +25,31 @@ TSugiyamaLayout Arranged(int nodes, const std::vector<Edge>& edges, std::vector<
   return layout;
 }
 
+/// Returns the height of an edge's curve at a horizontal position.
+double HeightAt(const TSugiyamaLayout& layout, const Edge& edge, double x) {
+  const auto &a = layout.Node(edge.From), &b = layout.Node(edge.To);
+  const double start = a.X + a.Width, length = b.X - start;
+  double t = 0;
+  for (double step = 0.5; step > 0.0001; step /= 2) {
+    const double next = t + step;
+    if (start + length * next * (1.2 + next * (0.4 * next - 0.6)) <= x) t = next;
+  }
+  return a.Y + 20 + (b.Y - a.Y) * t * t * (3 - 2 * t);
+}
+
+bool Cross(const TSugiyamaLayout& layout, const Edge& one, const Edge& other) {
+  const auto left = [&](const Edge& edge) { return layout.Node(edge.From).X + layout.Node(edge.From).Width; };
+  const int end = std::min(layout.Node(one.To).X, layout.Node(other.To).X);
+  double last = 0;
+  for (int x = std::max(left(one), left(other)); x <= end; x += 5) {
+    const double distance = HeightAt(layout, one, x) - HeightAt(layout, other, x);
+    if (std::abs(distance) < 1) continue;
+    if (distance * last < 0) return true;
+    last = distance;
+  }
+  return false;
+}
+
 }  // namespace
 
 TEST(SugiyamaLayout, PutsAChainIntoOneLine) {
@@ -38,6 +64,29 @@ TEST(SugiyamaLayout, UntanglesWires) {
   const TSugiyamaLayout layout = Arranged(6, {{0, 1}, {0, 2}, {1, 4}, {2, 3}, {3, 5}, {4, 5}});
   const auto above = [&](int a, int b) { return layout.Node(a).Y < layout.Node(b).Y; };
   EXPECT_EQ(above(1, 2), above(4, 3));
+}
+
+TEST(SugiyamaLayout, AvoidsCrossingsForAnyOrderOfEdges) {
+  // Keys with three effects, and a compressor for the bass that also receives the drums.
+  const std::vector<Edge> band{{0, 1}, {0, 2}, {0, 3}, {1, 4}, {1, 5}, {1, 6}, {2, 7},
+                               {3, 7}, {3, 8}, {4, 8}, {5, 8}, {6, 8}, {7, 8}};
+  // Four synthesizers that share a reverb. Two of them have a compressor.
+  const std::vector<Edge> synths{{0, 1}, {0, 2}, {0, 3}, {0, 4}, {1, 5}, {2, 6},
+                                 {3, 7}, {4, 7}, {5, 7}, {6, 7}, {7, 8}};
+  // Three synthesizers with three, one and no effects.
+  const std::vector<Edge> strips{{0, 1}, {0, 2}, {0, 3}, {1, 4}, {4, 5}, {5, 6}, {2, 7}, {6, 8}, {7, 8}, {3, 8}};
+  std::mt19937 random(1);
+  for (std::vector<Edge> edges : {band, synths, strips}) {
+    for (int round = 0; round < 20; ++round) {
+      std::ranges::shuffle(edges, random);
+      const TSugiyamaLayout layout = Arranged(9, edges);
+      for (const Edge& one : edges) {
+        for (const Edge& other : edges) {
+          ASSERT_FALSE(Cross(layout, one, other)) << edges.size() << " edges, round " << round;
+        }
+      }
+    }
+  }
 }
 
 TEST(SugiyamaLayout, LeavesRoomForEdgesThatPassAColumn) {
@@ -60,10 +109,8 @@ TEST(SugiyamaLayout, DoesNotCoverPassingEdges) {
   for (const auto& [nodes, edges] : {std::pair(26, chain), std::pair(count, strips)}) {
     const TSugiyamaLayout layout = Arranged(nodes, edges);
     for (const auto [from, to] : edges) {
-      const auto &a = layout.Node(from), &b = layout.Node(to);
-      const double start = a.X + a.Width, length = b.X - start, rise = b.Y - a.Y;
-      for (double t = 0; t <= 1; t += 0.002) {
-        const double x = start + length * t * (1.2 + t * (0.4 * t - 0.6)), y = a.Y + 20 + rise * t * t * (3 - 2 * t);
+      for (int x = layout.Node(from).X + 50; x <= layout.Node(to).X; ++x) {
+        const double y = HeightAt(layout, {from, to}, x);
         for (int i = 0; i < nodes; ++i) {
           const auto& node = layout.Node(i);
           const bool covered = x > node.X && x < node.X + node.Width && y > node.Y && y < node.Y + node.Height;
