@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <optional>
 
@@ -175,14 +176,14 @@ void TSugiyamaLayout::FillLayers() {
     if (layer >= layers_.size()) layers_.resize(layer + 1);
     layers_[layer].push_back(node);
   }
-  // End with the longest edges. Chains of different lengths that lead to the same node then do not cross. If one node
+  // Begin with the longest edges. Chains of different lengths that lead to the same node then do not cross. If one node
   // is connected to every node of a chain, the chain forms a straight line that descends or ascends.
   const auto edgeLength = [this](int node) {
     return At(node).IsDummy() ? At(At(node).End).Layer - At(At(node).Start).Layer : 1;
   };
   for (TLayer& layer : layers_) {
     std::ranges::reverse(layer);
-    std::ranges::stable_sort(layer, {}, edgeLength);
+    std::ranges::stable_sort(layer, std::ranges::greater(), edgeLength);
   }
   for (const int node : order_) {
     if (!At(node).Isolated()) continue;
@@ -205,8 +206,8 @@ void TSugiyamaLayout::OrderLayers() {
   int pass = 0;
   const auto sweep = [&](auto begin, auto end, bool byInEdges) {
     for (auto layer = begin; layer != end; ++layer) {
-      // Sorting keeps the order of nodes with equal barycentres, so each pass begins with a different order.
-      std::ranges::rotate(*layer, layer->begin() + pass % std::ssize(*layer));
+      // Sorting keeps the order of nodes with equal barycentres. Every second pass begins with a different order.
+      std::ranges::rotate(*layer, layer->begin() + pass / 2 % std::ssize(*layer));
       SortLayer(*layer, byInEdges);
       number(*layer);
     }
