@@ -5,6 +5,7 @@
 #include <functional>
 #include <limits>
 #include <optional>
+#include <utility>
 
 #include "runtime/Exceptions.h"
 
@@ -284,8 +285,14 @@ double RiseAt(double way) {
 /// pushed away from each other and from the edges that pass them, until nothing touches.
 class TSugiyamaLayout::TLevels {
  public:
+  /// The nodes begin in the order of their layers.
   explicit TLevels(TSugiyamaLayout& layout) : layout_(layout), levels_(layout.nodes_.size()) {
-    for (const TLayer& layer : layout.layers_) ListPairs(layer);
+    constexpr double distance = 60;
+    for (const TLayer& layer : layout.layers_) {
+      double level = -distance / 2 * static_cast<double>(layer.size() - 1);
+      for (const int index : layer) Of(index) = std::exchange(level, level + distance);
+      ListPairs(layer);
+    }
   }
 
   void Solve() {
