@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "editor/FreePlace.h"
+#include "graph/ModularConnection.h"
 #include "graph/ModularMap.h"
 #include "modules/ModularPlugin.h"
+#include "platform/Numbers.h"
 
 namespace meshlo {
 namespace {
@@ -19,6 +22,34 @@ float WidthOf(const TModularModule& module) {
 }
 
 }  // namespace
+
+/// Returns a free place for a module that was inserted before the host's outputs in a loaded graph.
+TScenePoint THeadlessEditor::PlaceBeforeOutputs(const TModularModule& module) {
+  const TModularMap& map = owner_.GetMap();
+  const TScenePoint outputs = GetPosition(*map.ToNode);
+  constexpr float farthest = 200;
+  float source = outputs.X - farthest;
+  for (const TModularInput* input : module.ActiveInputs) {
+    for (const TModularConnection* wire : input->Connections) {
+      if (const float x = GetPosition(*wire->Output->Module).X; x < outputs.X) source = std::max(source, x);
+    }
+  }
+  std::vector<TRect> taken;
+  const auto keepFree = [&](TModularModule& other) {
+    const TScenePoint at = GetPosition(other);
+    const float width = (WidthOf(module) + WidthOf(other)) / 2, height = LineHeight;
+    taken.push_back(
+        {RoundToInt(at.X - width), RoundToInt(at.Y - height), RoundToInt(at.X + width), RoundToInt(at.Y + height)});
+  };
+  keepFree(*map.FromNode);
+  keepFree(*map.ToNode);
+  for (const auto& other : map.Modules()) {
+    if (other.get() != &module) keepFree(*other);
+  }
+  const TPoint wish{RoundToInt((source + outputs.X) / 2), RoundToInt(outputs.Y)};
+  const TPoint place = FindFreePlace(std::move(taken), wish, {}, 3);
+  return {static_cast<float>(place.X), static_cast<float>(place.Y)};
+}
 
 /// Returns the next free place. Modules are placed in rows between the nodes of the host, in the order in which they
 /// are added.
@@ -43,6 +74,7 @@ void THeadlessEditor::ClearScene() {
 }
 
 void THeadlessEditor::PlaceModule(TModularModule& module, TScenePoint place, bool requested) {
+  if (requested && positions_.contains(TModularMap::ToNodeID)) place = PlaceBeforeOutputs(module);
   const bool automatic = place == AutomaticPlace;
   positions_[module.ID] = automatic ? NextPlace(module) : place;
   if (requested) ConnectHostMidi(owner_, module);

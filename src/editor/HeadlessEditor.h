@@ -51,6 +51,7 @@ class THeadlessEditor final : public TGraphEditor {
   static constexpr std::size_t sceneRecordSize = 324;
   static constexpr float FirstLine = 40;
 
+  TScenePoint PlaceBeforeOutputs(const TModularModule& module);
   TScenePoint NextPlace(const TModularModule& module);
   void StartLine(float y);
 

@@ -1,12 +1,13 @@
 #include "editor/ModularScene.h"
 
 #include <charconv>
-#include <optional>
 
+#include "editor/FreePlace.h"
 #include "editor/MapListener.h"
 #include "editor/ModularSceneMenus.h"
 #include "editor/ModuleVisualObject.h"
 #include "editor/SceneLayout.h"
+#include "graph/ModularConnection.h"
 #include "graph/ModularMap.h"
 #include "platform/Numbers.h"
 #include "settings/Translation.h"
@@ -102,39 +103,43 @@ TPoint TModularScene::SceneToClient(TScenePoint place) const {
           RoundToInt(place.Y * ZoomY()) + ScrollOffset().Y + MarginY};
 }
 
-/// Returns the free place that is nearest to `wish`, in client pixels.
-TPoint TModularScene::FindRoom(const TModuleVisualObject& box, TPoint wish) const {
-  const int step = DispMetrics().ScaleFloor(16), gap = DispMetrics().ScaleFloor(8);
-  const TPoint origin = ScrollOffset();
-  const TRect around = Grown(box.ControlRect(), gap).Moved(-RoundToInt(box.Anchor().X), -RoundToInt(box.Anchor().Y));
-  const auto isFree = [&](TPoint at) {
-    const TRect wanted = around.Moved(at.X, at.Y);
-    return wanted.Left >= origin.X && wanted.Top >= origin.Y && std::ranges::none_of(Items(), [&](const auto& item) {
-             return item.get() != &box && !Intersection(item->ControlRect(), wanted).Empty();
-           });
+/// Returns the nearest place, in client pixels, where the box covers no other box and no arrow of another wire. See
+/// FindFreePlace for `sideways`.
+TPoint TModularScene::FindRoom(const TModuleVisualObject& box, TPoint wish, float sideways) const {
+  const TRect around = Grown(box.ControlRect(), DispMetrics().ScaleFloor(12))
+                           .Moved(-RoundToInt(box.Anchor().X), -RoundToInt(box.Anchor().Y));
+  std::vector<TRect> taken;  // places where the box would cover something
+  const auto keepFree = [&](const TRect& area) {
+    taken.push_back(
+        {area.Left - around.Right, area.Top - around.Bottom, area.Right - around.Left, area.Bottom - around.Top});
   };
-  if (isFree(wish)) return wish;
-  for (int ring = 1;; ++ring) {
-    std::optional<TPoint> nearest;
-    int min = 0;
-    for (int row = -ring; row <= ring; ++row) {
-      for (int column = -ring; column <= ring; column += std::abs(row) == ring ? 1 : 2 * ring) {
-        const int distance = row * row + column * column;
-        const TPoint at{wish.X + column * step, wish.Y + row * step};
-        if ((!nearest || distance < min) && isFree(at)) nearest = at, min = distance;
-      }
-    }
-    if (nearest) return *nearest;
+  for (const auto& item : Items()) {
+    if (item.get() != &box) keepFree(item->ControlRect());
   }
+  for (const auto& [port, start] : ports_) {
+    for (const TModularConnection* wire : port->Connections) {
+      const TPortScreenPos* end = FindPort(wire->Input);
+      if (port->IsInput || !end || start->Owner == &box || end->Owner == &box) continue;
+      const TPoint arrow{(start->Anchor.X + end->Anchor.X) / 2, (start->Anchor.Y + end->Anchor.Y) / 2};
+      keepFree({arrow.X, arrow.Y, arrow.X + 1, arrow.Y + 1});
+    }
+  }
+  const TPoint corner{ScrollOffset().X - around.Left, ScrollOffset().Y - around.Top};
+  return FindFreePlace(std::move(taken), wish, corner, sideways);
 }
 
 void TModularScene::PlaceModule(TModularModule& module, TScenePoint place, bool usePending) {
   TModuleVisualObject* box = FindBox(&module);
   if (!box) return;
   if (usePending && place == AutomaticPlace) place = std::exchange(pendingPlacement_, AutomaticPlace);
-  const TPoint wish = place == AutomaticPlace ? TPoint{ClientWidth() / 2, ClientHeight() / 2} : SceneToClient(place);
-  const TPoint room = FindRoom(*box, wish);
-  if (place == AutomaticPlace || room != wish) place = PlaceAt(room);
+  const bool automatic = place == AutomaticPlace;
+  const TPoint wish = automatic ? TPoint{ClientWidth() / 2, ClientHeight() / 2} : SceneToClient(place);
+  // Measure the box away from the left and top edges, where names and ports are moved inward.
+  const TRect area = box->ControlRect();
+  box->MoveTo(static_cast<float>(area.Width()) / ZoomX(), static_cast<float>(area.Height()) / ZoomY(), false);
+  // A given place is often between two modules. Farther to the side, the wires would run backwards.
+  const TPoint room = FindRoom(*box, wish, automatic ? 1 : 3);
+  if (automatic || room != wish) place = PlaceAt(room);
   box->MoveTo(place.X, place.Y);
   RefreshContent();
 }

@@ -94,7 +94,8 @@ class TModularScene : public TPanZoomScene {
   /// Converts a point of the client area to a place for PlaceModule. The place stays valid when the view changes.
   TScenePoint PlaceAt(TPoint clientPoint) const;
   /// Places a module. AutomaticPlace stands for the pending placement if `usePending` is set and there is one,
-  /// otherwise for the middle of the view. If other modules are in the way, the nearest free place is used.
+  /// otherwise for the middle of the view. If other modules or the arrows of wires are in the way, the nearest free
+  /// place is used.
   void PlaceModule(TModularModule& module, TScenePoint place = AutomaticPlace, bool usePending = false);
   void SetPendingPlacement(TScenePoint place) { pendingPlacement_ = place; }
   /// Rearranges all boxes so that the signal flows from left to right.
@@ -125,7 +126,8 @@ class TModularScene : public TPanZoomScene {
   /// Finds the ports for a file that is dropped at `point`, in client pixels, and moves the point to where the new
   /// module has room. `types` is a set of voAudio, voEvents and voParameters.
   TDropTarget FindDropIO(TPoint& point, TViewOptions types, bool inputs, bool outputs);
-  /// Returns a point beside the port, in client pixels, for a module that will be connected to it.
+  /// Returns a point beside the port, in client pixels, for a module that will be connected to it. If a module near the
+  /// port is connected to it, the point is halfway between the two.
   TPoint PointBeside(const TModularIO& port) const;
   /// Highlights the port or wire under a file that is dragged over the scene.
   void UpdateDropHover(TPoint point, TViewOptions types);
@@ -171,7 +173,7 @@ class TModularScene : public TPanZoomScene {
   TPoint SceneToClient(TScenePoint place) const;
   void AddBox(TModularModule& module);
   void ForgetMap();
-  TPoint FindRoom(const TModuleVisualObject& box, TPoint wish) const;
+  TPoint FindRoom(const TModuleVisualObject& box, TPoint wish, float sideways) const;
   /// Clears the references to ports that no longer exist.
   void PortsChanged();
   void ForgetConnection(const TModularConnection* connection);

@@ -242,9 +242,14 @@ void TModularScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y
 // --- Dropped files
 
 TPoint TModularScene::PointBeside(const TModularIO& port) const {
-  const int distance = DispMetrics().ScaleFloor(75);
   const TPoint anchor = FindPort(&port)->Anchor;
-  return {anchor.X + (port.IsInput ? -distance : distance), anchor.Y};
+  int room = DispMetrics().ScaleFloor(150);
+  for (const TModularConnection* wire : port.Connections) {
+    const TPortScreenPos* end = FindPort(wire->OtherEnd(&port));
+    const int length = end ? (end->Anchor.X - anchor.X) * (port.IsInput ? -1 : 1) : 0;
+    if (length > 0) room = std::min(room, length);
+  }
+  return {anchor.X + (port.IsInput ? -room : room) / 2, anchor.Y};
 }
 
 TModularScene::TDropTarget TModularScene::FindDropIO(TPoint& point, TViewOptions types, bool inputs, bool outputs) {

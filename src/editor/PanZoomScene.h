@@ -37,7 +37,7 @@ class TPanZoomScene : public TScene {
   static constexpr std::size_t ViewStateSize = 324;
   std::vector<std::byte> GetViewState();
   /// Sets the view that the scene has when it is next shown. If the state is of another kind or empty, all content is
-  /// shown.
+  /// shown. A hidden scene gets its zoom immediately.
   void SetViewState(std::span<const std::byte> state);
 
   /// Multiplies the zoom by `factor`. What is under `point`, in client pixels, stays there.

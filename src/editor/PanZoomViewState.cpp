@@ -61,6 +61,12 @@ void TPanZoomScene::SetViewState(std::span<const std::byte> state) {
   pendingViewSize_ = {};
   pendingViewTicks_ = 0;
   ResetMinimap();
+  if (ViewActive()) return;
+  // Items may be added before the scene is shown. How much room their names need depends on the zoom.
+  StoredView view;
+  std::memcpy(&view, pendingView_->data(), sizeof view);
+  if (view.Version != CurrentVersion) view.ZoomX = view.ZoomY = 1;
+  SetZoom(view.ZoomX, view.ZoomY);
 }
 
 /// Returns whether a view with the current zoom contains all items.

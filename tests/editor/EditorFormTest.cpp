@@ -638,6 +638,34 @@ TEST_F(EditorForm, ArrangesModulesThatWereAddedBeforeTheGraphWasShown) {
   }
 }
 
+/// As for "meshlo-host edit --state song.state --add MVerb", and for "render".
+TEST_F(EditorForm, PlacesModulesThatAreAddedToAClosedProjectBeforeTheOutputs) {
+  TestGraph& graph = main_->Graph;
+  graph.HostOut().IsMain = true;
+  TestModule& organ = graph.Add(u"Organ", 0);
+  TWindowEditor window(*main_);
+  THeadlessEditor headless(*main_);
+  for (TGraphEditor* editor : {static_cast<TGraphEditor*>(&window), static_cast<TGraphEditor*>(&headless)}) {
+    editor->ClearScene();
+    editor->SetPosition(*graph.Map.FromNode, {40, 100});
+    editor->SetPosition(organ, {1700, 100});
+    editor->SetPosition(*graph.Map.ToNode, {1820, 100});
+    editor->FinishLoad();
+    organ.Out().ConnectTo(&graph.HostOut());
+    editor->BeforeModuleRequest();
+    const TModuleRequest request = std::exchange(main_->ModuleRequest, {});
+    TestModule& effect = graph.Add(u"Multiband Compressor Stereo");
+    organ.Out().Disconnect(&graph.HostOut());
+    organ.Out().ConnectTo(&effect.In());
+    editor->PlaceModule(effect, request.Place, true);
+    const TScenePoint at = editor->GetPosition(effect);
+    const float left = editor->GetPosition(organ).X, right = editor->GetPosition(*graph.Map.ToNode).X;
+    EXPECT_NEAR(at.X, (left + right) / 2, 10);
+    EXPECT_GT(std::abs(at.Y - editor->GetPosition(organ).Y), 40) << "the name is wider than the gap";
+    graph.Map.RemoveModule(&effect);
+  }
+}
+
 TEST_F(EditorForm, LeavesRoomForNamesWithoutADisplay) {
   constexpr StringView name = u"A plug-in with a long name";
   THeadlessEditor editor(*main_);

@@ -1,3 +1,7 @@
+#include <cmath>
+#include <random>
+
+#include "editor/FreePlace.h"
 #include "editor/ModuleVisualObject.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
@@ -193,6 +197,38 @@ TEST_F(GraphScene, PlacesModulesInFreeSpace) {
   EXPECT_EQ(place(scene_->PlaceAt(wish)), wish);
   const TPoint beside = place(scene_->PlaceAt(wish));
   EXPECT_LT(std::hypot(beside.X - wish.X, beside.Y - wish.Y), 150) << "as near as possible";
+}
+
+TEST_F(GraphScene, NewModulesHideNeitherNamesNorArrows) {
+  TestModule &organ = AddModule(u"Organ", 200, 150, 0), &hall = AddModule(u"Hall", 440, 250);
+  TModularConnection& wire = *organ.Out().ConnectTo(&hall.In());  // its arrow is in the middle of the view
+  for (int i = 0; i < 8; ++i) {
+    scene_->ChangeUpdateLock(true);  // as the main plug-in object does
+    TestModule& module = graph_->Add(i % 2 ? u"Multiband Compressor Stereo" : u"EQ");
+    scene_->PlaceModule(module);
+    scene_->ChangeUpdateLock(false);
+    for (const auto& item : scene_->Items()) {
+      for (const auto& other : scene_->Items()) {
+        EXPECT_TRUE(item == other || Intersection(item->ControlRect(), other->ControlRect()).Empty()) << i;
+      }
+    }
+    const TPoint arrow = At(wire);
+    EXPECT_EQ(scene_->HitTest(0, static_cast<float>(arrow.X), static_cast<float>(arrow.Y)).Object, &wire) << i;
+  }
+}
+
+TEST_F(GraphScene, InsertedModulesAreBetweenTheirNeighbors) {
+  TestModule &organ = AddModule(u"Organ", 250, 150, 0), &hall = AddModule(u"Hall", 350, 150);
+  organ.Out().ConnectTo(&hall.In());
+  const int middle = (At(organ.Out()).X + At(hall.In()).X) / 2;
+  for (const TModularIO* port : {static_cast<TModularIO*>(&organ.Out()), static_cast<TModularIO*>(&hall.In())}) {
+    const TPoint beside = scene_->PointBeside(*port);
+    EXPECT_NEAR(beside.X, middle, 1);
+    TestModule& echo = graph_->Add(u"Multiband Compressor Stereo");  // wider than the gap
+    scene_->PlaceModule(echo, scene_->PlaceAt(beside));
+    EXPECT_NEAR(At(echo).X, middle, 2);
+    EXPECT_GT(std::abs(At(echo).Y - At(hall).Y), 40);
+  }
 }
 
 TEST_F(GraphScene, ArrangesModulesAlongTheSignal) {
@@ -828,6 +864,36 @@ TEST_F(PluginScene, MenusShowParametersAndDelete) {
   EXPECT_FALSE(plugin.Threaded());
   UseMenu(At(plugin), {u"Delete"});
   EXPECT_EQ(graph_->Map.Modules().size(), 1u);
+}
+
+TEST(FreePlace, IsTheNearestOne) {
+  std::mt19937 random(1);
+  const auto upTo = [&](int max) { return static_cast<int>(random() % static_cast<unsigned>(max + 1)); };
+  for (int round = 0; round < 300; ++round) {
+    std::vector<TRect> taken;
+    for (int i = upTo(12); i > 0; --i) {
+      const TPoint at{upTo(20), upTo(20)};
+      taken.push_back({at.X, at.Y, at.X + upTo(10), at.Y + upTo(10)});
+    }
+    const TPoint wish{upTo(30), upTo(30)}, corner{upTo(9), upTo(9)};
+    const auto distance = [&](TPoint at) {
+      return std::hypot(3 * (at.X - std::max(wish.X, corner.X)), at.Y - std::max(wish.Y, corner.Y));
+    };
+    const auto isFree = [&](TPoint at) {
+      return at.X >= corner.X && at.Y >= corner.Y && std::ranges::none_of(taken, [at](const TRect& area) {
+               return area.Left < at.X && at.X < area.Right && area.Top < at.Y && at.Y < area.Bottom;
+             });
+    };
+    double nearest = 1e9;
+    for (int y = 0; y < 60; ++y) {
+      for (int x = 0; x < 60; ++x) {
+        if (isFree({x, y})) nearest = std::min(nearest, distance({x, y}));
+      }
+    }
+    const TPoint found = FindFreePlace(taken, wish, corner, 3);
+    EXPECT_TRUE(isFree(found)) << round;
+    EXPECT_FLOAT_EQ(static_cast<float>(distance(found)), static_cast<float>(nearest)) << round;
+  }
 }
 
 TEST(PortGrid, ArrangesManyPortsInColumns) {

@@ -362,6 +362,7 @@ TEST_F(Scenes, ProjectsStoreViews) {
   scene_->ZoomToContent(false);
   scene_->SetViewState(state);
   EXPECT_EQ(scene_->GetViewState(), state) << "although the scene was never shown";
+  EXPECT_EQ(scene_->ZoomY(), 4) << "needed to place new items";
   scene_->SetViewActive(true);
   scene_->UpdateHint();
   EXPECT_EQ(scene_->ZoomX(), 5);

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <vector>
+
+#include "platform/Geometry.h"
+
+namespace meshlo {
+
+/// Returns the point nearest to `wish` that is inside none of the taken areas, and neither above nor to the left of
+/// `corner`. A distance to the side counts `sideways` times.
+TPoint FindFreePlace(std::vector<TRect> taken, TPoint wish, TPoint corner, float sideways);
+
+}  // namespace meshlo
