@@ -23,11 +23,12 @@ float WidthOf(const TModularModule& module) {
 
 }  // namespace
 
-/// Returns a free place for a module that was inserted before the host's outputs in a loaded graph.
+/// Returns a place for a module that was inserted before the host's outputs in a loaded graph: halfway to the nearest
+/// module that feeds it, or the nearest free place above or below.
 TScenePoint THeadlessEditor::PlaceBeforeOutputs(const TModularModule& module) {
   const TModularMap& map = owner_.GetMap();
   const TScenePoint outputs = GetPosition(*map.ToNode);
-  constexpr float farthest = 200;
+  constexpr float farthest = 200;  // the module stays near the outputs, even if its sources are far away
   float source = outputs.X - farthest;
   for (const TModularInput* input : module.ActiveInputs) {
     for (const TModularConnection* wire : input->Connections) {

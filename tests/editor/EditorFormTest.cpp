@@ -639,7 +639,7 @@ TEST_F(EditorForm, ArrangesModulesThatWereAddedBeforeTheGraphWasShown) {
 }
 
 /// As for "meshlo-host edit --state song.state --add MVerb", and for "render".
-TEST_F(EditorForm, PlacesModulesThatAreAddedToAClosedProjectBeforeTheOutputs) {
+TEST_F(EditorForm, PlacesModulesAddedToALoadedGraphBeforeItsOutputs) {
   TestGraph& graph = main_->Graph;
   graph.HostOut().IsMain = true;
   TestModule& organ = graph.Add(u"Organ", 0);
