@@ -1,14 +1,47 @@
 #include "editor/WrapperWindow.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "editor/WrapperPluginForm.h"
 #include "runtime/MainQueue.h"
 #include "toolkit/forms/NewCaption.h"
 #include "window/Screen.h"
+#include "window/WindowApi.h"
 
 namespace meshlo {
 namespace {
+
+/// Returns which part of the rectangle is covered by the other one, from 0 to 1.
+double CoveredPart(const TRect& rect, const TRect& by) {
+  const TRect common = Intersection(rect, by);
+  return common.Empty() ? 0 : 1.0 * common.Width() / rect.Width() * common.Height() / rect.Height();
+}
+
+/// Returns the place inside `area` where a window covers the smallest parts of the `taken` rectangles, in total. If
+/// several places are equally good, returns the one that is nearest to `wish`.
+TRect FindPlace(const std::vector<TRect>& taken, const TRect& area, TPoint size, TPoint wish) {
+  constexpr int gap = 8;
+  std::vector<int> columns, rows;
+  for (const TRect& rect : taken) {
+    columns.insert(columns.end(), {rect.Right + gap, rect.Left - gap - size.X});
+    rows.insert(rows.end(), {rect.Top, rect.Bottom + gap, rect.Top - gap - size.Y});
+  }
+  TRect best;
+  std::pair least{std::numeric_limits<double>::max(), 0};
+  for (const int column : columns) {
+    for (const int row : rows) {
+      const int left = std::max(std::min(column, area.Right - size.X), area.Left);
+      const int top = std::max(std::min(row, area.Bottom - size.Y), area.Top);
+      const TRect place{left, top, left + size.X, top + size.Y};
+      double covered = 0;
+      for (const TRect& rect : taken) covered += CoveredPart(rect, place);
+      const std::pair cost{covered, std::abs(left - wish.X) + std::abs(top - wish.Y)};
+      if (cost < least) least = cost, best = place;
+    }
+  }
+  return best;
+}
 
 /// Lets a module control its window, which is a TWrapperPluginForm.
 class TWrapperWindow final : public TPluginWindow {
@@ -45,9 +78,10 @@ class TWrapperWindow final : public TPluginWindow {
   /// Moves the bounds onto a screen. The screen on which the window was before may no longer exist. If a window with
   /// the same title is already there, this one belongs to a copy of the plug-in and is shifted.
   void SetBounds(const Bounds& b) override {
-    const TRect bounds = Screen->FitIntoWorkArea({b.Left, b.Top, b.Right, b.Bottom});
+    const TRect bounds = OnScreen(b);
     form_->SetBoundsRect(HidesWindow(bounds, true) ? StepAside(bounds) : bounds);
   }
+  bool HidesAnother(const Bounds& b) const override { return HidesWindow(OnScreen(b), false); }
   void PlaceNextTo(TViewHandle anchor) override;
 
   void SetCaption(StringView caption) override { form_->SetModuleCaption(caption); }
@@ -66,21 +100,32 @@ class TWrapperWindow final : public TPluginWindow {
   }
 
  private:
+  static TRect OnScreen(const Bounds& b) { return Screen->FitIntoWorkArea({b.Left, b.Top, b.Right, b.Bottom}); }
+  /// Returns the other plug-in windows that are on a screen.
+  std::vector<TWrapperPluginForm*> OtherWindows() const;
   bool HidesWindow(const TRect& bounds, bool sameTitle) const;
   TRect StepAside(TRect bounds) const;
 
   TWrapperPluginForm* const form_ = New<TWrapperPluginForm>(nullptr);  // deletes itself after Release
 };
 
-/// Returns whether the window would hide another plug-in window at this place. `sameTitle`: considers only windows with
-/// the same title.
-bool TWrapperWindow::HidesWindow(const TRect& bounds, bool sameTitle) const {
-  return std::ranges::any_of(Screen->CustomForms(), [&](TCustomForm* form) {
+std::vector<TWrapperPluginForm*> TWrapperWindow::OtherWindows() const {
+  std::vector<TWrapperPluginForm*> windows;
+  for (TCustomForm* form : Screen->CustomForms()) {
     auto* const other = dynamic_cast<TWrapperPluginForm*>(form);
-    if (!other || other == form_ || !other->Visible()) return false;
-    const TRect covered = other->NormalBounds();
-    return covered.Left == bounds.Left && covered.Top == bounds.Top &&
-           (!sameTitle || other->Caption() == form_->Caption());
+    if (other && other != form_ && other->Visible() && other->WindowState() != wsMinimized) windows.push_back(other);
+  }
+  return windows;
+}
+
+/// Returns whether the window would hide another plug-in window, or its upper left corner, at this place. `sameTitle`:
+/// considers only windows with the same title and the same corner.
+bool TWrapperWindow::HidesWindow(const TRect& bounds, bool sameTitle) const {
+  return std::ranges::any_of(OtherWindows(), [&](TWrapperPluginForm* other) {
+    const TRect shown = other->BoundsRect(), normal = other->NormalBounds();
+    const bool sameCorner = normal.Left == bounds.Left && normal.Top == bounds.Top;
+    if (sameTitle) return sameCorner && other->Caption() == form_->Caption();
+    return sameCorner || Intersection(shown, bounds) == shown;
   });
 }
 
@@ -96,26 +141,24 @@ TRect TWrapperWindow::StepAside(TRect bounds) const {
   return bounds;
 }
 
-/// Places the window beside the one that contains the view, on a side where the screen has room, otherwise over its
-/// middle. A window that would hide another plug-in window completely is shifted.
+/// Places the window to the right of the editor that has this view. If there is not enough room, the window goes where
+/// it covers as little as possible of the editor and of other plug-in windows.
 void TWrapperWindow::PlaceNextTo(TViewHandle anchor) {
-  constexpr int gap = 8;
-  const BridgeHandle window = Cocoa.QNViewGetWindow(reinterpret_cast<BridgeHandle>(anchor));
-  if (!window) return;
-  const TRect around = ObjectGetPropRect(window, WindowProp::Frame);
-  const TRect area = Screen->MonitorFromRect(around)->WorkAreaRect();
-  const int width = form_->Width(), height = form_->Height();
-  const TPoint sides[] = {{around.Right + gap, around.Top},
-                          {around.Left - gap - width, around.Top},
-                          {around.Left, around.Bottom + gap},
-                          {around.Left, around.Top - gap - height}};
-  const auto hasRoom = [&](TPoint p) {
-    return p.X >= area.Left && p.Y >= area.Top && p.X + width <= area.Right && p.Y + height <= area.Bottom;
-  };
-  const auto side = std::ranges::find_if(sides, hasRoom);
-  const TPoint middle{(around.Left + around.Right - width) / 2, (around.Top + around.Bottom - height) / 2};
-  const TPoint at = side != std::end(sides) ? *side : middle;
-  form_->SetBoundsRect(StepAside(Screen->FitIntoWorkArea({at.X, at.Y, at.X + width, at.Y + height})));
+  const auto view = reinterpret_cast<BridgeHandle>(anchor);
+  const BridgeHandle window = Cocoa.QNViewGetWindow(view);
+  if (!window || form_->Maximized()) return;
+  const TRect editor = GetWindowRect(view);
+  std::vector<TRect> taken{ObjectGetPropRect(window, WindowProp::Frame)};
+  taken.front().Top -= form_->NewCaption->Height();  // the title bar, which the window manager adds
+  // The higher a part of the editor is, the more often it counts, because the modules of a new song are at the top.
+  for (const int fifths : {1, 1, 2, 3, 4, 5})
+    taken.push_back({editor.Left, editor.Top, editor.Right, editor.Top + editor.Height() * fifths / 5});
+  for (TWrapperPluginForm* other : OtherWindows()) taken.push_back(other->BoundsRect());
+  TRect area = Screen->MonitorFromRect(editor)->WorkAreaRect();
+  // Some window managers center a window that is placed at (0, 0).
+  if (area.Left == 0 && area.Top == 0) area.Left = 1;
+  const TPoint size{form_->Width(), form_->Height()};
+  form_->SetBoundsRect(StepAside(FindPlace(taken, area, size, {editor.Right, editor.Top})));
 }
 
 }  // namespace

@@ -73,11 +73,13 @@ void TModularPluginFormCallback::PlaceEditor(const TEditorOpenRequest& request, 
   const std::pair nowhere{0, 0};
   std::pair place{request.X, request.Y};
   if (place == nowhere) place = isNew ? position_ : std::pair{bounds.Left, bounds.Top};
-  if (place != nowhere || !isNew) {
-    window_->SetBounds({place.first, place.second, place.first + bounds.Right - bounds.Left,
-                        place.second + bounds.Bottom - bounds.Top});
-  } else if (request.Anchor) {
+  const bool hasPlace = place != nowhere || !isNew;
+  const TPluginWindow::Bounds wanted{place.first, place.second, place.first + bounds.Right - bounds.Left,
+                                     place.second + bounds.Bottom - bounds.Top};
+  if (request.Anchor && (!hasPlace || window_->HidesAnother(wanted))) {
     window_->PlaceNextTo(request.Anchor);
+  } else if (hasPlace) {
+    window_->SetBounds(wanted);
   }
 }
 

@@ -16,6 +16,7 @@ struct TEditorOpenRequest {
   int Y = 0;
   bool KeepOpen = false;  // shows or hides the editor without closing it
   bool Quiet = false;     // a new window leaves the keyboard focus where it is
+  /// The view of the graph, if the user opens the window. The window then leaves its last position if that is taken.
   TViewHandle Anchor = 0;
 };
 enum class EditorMode { Show, Hide, Toggle };

@@ -115,6 +115,8 @@ class TPluginWindow {
   /// Returns left and top. For a window that is rolled up or maximized, this is the position that it will return to.
   virtual std::pair<int, int> GetPosition() const = 0;
   virtual void SetBounds(const Bounds& bounds) = 0;
+  /// Returns whether the window would hide another plug-in window if it had these bounds.
+  virtual bool HidesAnother(const Bounds& bounds) const = 0;
   virtual void PlaceNextTo(TViewHandle anchor) = 0;
 
   virtual void SetCaption(StringView caption) = 0;

@@ -102,6 +102,60 @@ TEST_F(PluginWindow, DoesNotHideTheWindowOfACopiedPlugin) {
   EXPECT_EQ(show(u"Delay"), -step) << "in the corner of the screen";
 }
 
+TEST_F(PluginWindow, OpensWhereItCoversLittle) {
+  const TRect area = Screen->WorkAreaRect();
+  const struct {
+    TRect Editor, Free;  // the part of the editor that stays visible
+  } cases[] = {{{10, 40, 460, 700}, {10, 40, 460, 700}},
+               {{340, 40, 790, 700}, {340, 40, 790, 700}},
+               {area, {area.Left, area.Top, area.Right, area.Top + area.Height() / 4}}};
+  for (const auto& [editor, free] : cases) {
+    Form->SetBoundsRect(editor);
+    FakeModule modules[3];
+    std::vector<std::unique_ptr<TPluginWindow>> windows;
+    std::vector<TRect> places{free};
+    for (FakeModule& module : modules) {
+      TPluginWindow& window = *windows.emplace_back(CreateWrapperWindow());
+      window.Attach(module.Editor, module);
+      window.OpenEditor();
+      window.PlaceNextTo(reinterpret_cast<TViewHandle>(Form->GetNSView()));
+      window.Show();
+      const TPluginWindow::Bounds b = window.GetBounds();
+      const TRect place{b.Left, b.Top, b.Right, b.Bottom};
+      EXPECT_EQ(Intersection(place, area), place);
+      for (const TRect& other : places)
+        EXPECT_TRUE(Intersection(place, other).Empty()) << editor.Left << ' ' << windows.size();
+      places.push_back(place);
+    }
+  }
+}
+
+TEST_F(PluginWindow, OpensBesideTheEditorInALargerWindow) {
+  Form->SetBoundsRect(Screen->WorkAreaRect());
+  Host->SetBounds(20, 100, 400, 300);
+  TWrapperPluginForm& form = Open();
+  const auto place = [&](TPluginWindow& window) {
+    window.PlaceNextTo(reinterpret_cast<TViewHandle>(Host->GetNSView()));
+    return window.GetPosition();
+  };
+  const std::pair beside = place(*window_);
+  EXPECT_GT(beside.first, 420);
+  EXPECT_EQ(beside.second, 100);
+
+  FakeModule module;
+  const auto other = CreateWrapperWindow();
+  other->Attach(module.Editor, module);
+  other->OpenEditor();
+  EXPECT_TRUE(other->HidesAnother(window_->GetBounds()));
+  EXPECT_NE(place(*other), beside);
+  form.SetWindowState(wsMinimized);
+  EXPECT_EQ(place(*other), beside);
+  form.SetWindowState(wsNormal);
+  form.Hide();
+  EXPECT_FALSE(other->HidesAnother(window_->GetBounds()));
+  EXPECT_EQ(place(*other), beside);
+}
+
 TEST_F(PluginWindow, ClosesTheEditorWhileRolledUp) {
   TWrapperPluginForm& form = Open();
   const TPoint size = SizeOf(form);

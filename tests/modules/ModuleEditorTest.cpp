@@ -51,6 +51,22 @@ TEST_F(ModuleEditor, ReopensWhereItWasClosed) {
   EXPECT_FALSE(module_->Plugin()->Editor->IsOpen);
 }
 
+TEST_F(ModuleEditor, LeavesATakenPlaceOnlyWhenTheUserOpensIt) {
+  const TPluginWindow::Bounds place{200, 100, 500, 300};
+  module_->FormCallback().SetEditorPosition(place.Left, place.Top);
+  for (const bool isTaken : {false, true}) {
+    FakeWindow::Taken = isTaken ? place : TPluginWindow::Bounds();
+    for (const TViewHandle anchor : {0, 7}) {
+      module_->ShowEditor(EditorMode::Show, 0, {.Anchor = anchor});
+      EXPECT_EQ(FakeWindow::Last->Neighbor, isTaken ? anchor : 0) << "a project restores its windows exactly";
+      EXPECT_EQ(FakeWindow::Last->Place == place, !isTaken || !anchor);
+      FakeWindow::Last->Place = place;
+      module_->ShowEditor(EditorMode::Hide);
+    }
+  }
+  FakeWindow::Taken = {};
+}
+
 TEST_F(ModuleEditor, ShowsThatAPluginIsMissing) {
   auto missing = std::make_unique<TModularPlugin>(&graph_.Map, owner_, 50);
   missing->LoadPlaceholder(u"Lost", {});

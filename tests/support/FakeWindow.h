@@ -8,6 +8,7 @@ namespace meshlo {
 class FakeWindow final : public TPluginWindow {
  public:
   static inline FakeWindow* Last = nullptr;
+  static inline Bounds Taken;  // the place of another window
 
   TPluginFormCallbackIntf* Callback = nullptr;
   TBaseAudioPluginEditor* Editor = nullptr;
@@ -38,6 +39,7 @@ class FakeWindow final : public TPluginWindow {
   Bounds GetBounds() const override { return Place; }
   std::pair<int, int> GetPosition() const override { return {Place.Left, Place.Top}; }
   void SetBounds(const Bounds& bounds) override { Place = bounds; }
+  bool HidesAnother(const Bounds& bounds) const override { return bounds == Taken; }
   void PlaceNextTo(TViewHandle anchor) override { Neighbor = anchor; }
   void SetCaption(StringView) override {}
   void FitToEditor() override {}
