@@ -44,16 +44,22 @@ TEST(OggLibrary, LoadsAllChannels) {
 /// FFmpeg writes such files when it cuts a sound without encoding it again.
 TEST(OggLibrary, LoadsSoundsThatBeginBeforeTimeZero) {
   const TemporaryFolder folder;
-  constexpr int frames = 150000;
-  for (const int start : {-5000, -60000}) {  // FFmpeg learns the second one only after 1 s
-    for (const char* name : {"vorbis.ogg", "flac.oga"}) {
-      MakeSound(folder.Path() / name, 1, frames, "", start);
-      const auto check = [&](const OggSound& sound) {
-        EXPECT_EQ(sound.Frames, frames);
-        return 0;
-      };
-      EXPECT_EQ(LoadOggFile(folder.File(ToUtf16(name)), 0, check), OggLoaded) << name << ", start " << start;
-    }
+  struct Case {
+    const char* Name;
+    int Start, Frames;
+  };
+  const Case cases[] = {
+      {"vorbis.ogg", -5000, 150000},
+      {"late.ogg", -60000, 150000},  // FFmpeg learns the start only after 1 s
+      {"short.oga", -5000, 30000},   // FFmpeg never learns the start
+  };
+  for (const Case& c : cases) {
+    MakeSound(folder.Path() / c.Name, 1, c.Frames, "", c.Start);
+    const auto check = [&](const OggSound& sound) {
+      EXPECT_EQ(sound.Frames, c.Frames);
+      return 0;
+    };
+    EXPECT_EQ(LoadOggFile(folder.File(ToUtf16(c.Name)), 0, check), OggLoaded) << c.Name;
   }
 }
 

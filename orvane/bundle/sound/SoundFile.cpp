@@ -84,8 +84,9 @@ class MediaSound final : public SoundFile {
     Channels = stereo ? 2 : decoder_->ch_layout.nb_channels;
     if (file->duration > 0) Seconds = static_cast<double>(file->duration) / AV_TIME_BASE;
     // Encoders pad the last block, so the sound is cut off at the file's length. Estimated lengths are not used for
-    // this, nor are those of MP3 files: these may have been joined, and their decoder removes the padding itself.
-    if (track.duration > 0 && codec->id != AV_CODEC_ID_MP3 &&
+    // this, nor are those of MP3 files: these may have been joined, and their decoder removes the padding itself. FLAC
+    // has no padding.
+    if (track.duration > 0 && codec->id != AV_CODEC_ID_MP3 && codec->id != AV_CODEC_ID_FLAC &&
         file->duration_estimation_method == AVFMT_DURATION_FROM_STREAM) {
       framesLeft_ = av_rescale_q(track.duration, track.time_base, {1, Rate});
       // All Speex files begin before time 0, and their length counts from the first frame.
@@ -169,13 +170,13 @@ class MediaSound final : public SoundFile {
     return made == 0 && swr_init(converter) == 0;
   }
 
-  /// An Ogg file that was cut without encoding begins before time 0, but states its length from there. FFmpeg may learn
-  /// the time only after some frames, in FLAC files only after time 0. Some of its times are too late, so the longest
-  /// rest is right.
+  /// An Ogg file that was cut without encoding begins before time 0, but the length that it states counts from time 0.
+  /// FFmpeg may learn the time only after some frames, and some times that it reports are too late, so the number of
+  /// frames that are left is never lowered here.
   void AddTimeBeforeZero() {
     const std::int64_t time = frame_->pts;
-    if (framesLeft_ > 0 && time != AV_NOPTS_VALUE && (time < 0 || decoder_->codec_id == AV_CODEC_ID_FLAC)) {
-      framesLeft_ = std::max(framesLeft_, oggLength_ - time);
+    if (framesLeft_ > 0 && time != AV_NOPTS_VALUE && time < 0) {
+      framesLeft_ = std::max(framesLeft_, av_sat_sub64(oggLength_, time));  // damaged files can have any time
     }
   }
 
