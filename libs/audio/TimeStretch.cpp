@@ -197,8 +197,8 @@ class TSliceStretch {
     part.Crop(before, before + newLength - 1);
     const std::int64_t last = part.Length() - 1;
     if (last >= room) part.Fade(room, last, fcCosine, 1, 0);
-    // A slice that fills its place, whole or stretched, leads to the next one or back to the start of the loop. It may
-    // lose one frame because lengths are rounded.
+    // A slice is faded out if it leaves a gap, or if the end of the result cuts it off. Rounding may cut off one frame,
+    // which needs no fade: the loop stays seamless.
     const bool fits = stretches || length == room || length == room + 1;
     if (last < room && !fits) part.Declick(0, last, true, 0.5f);
     if (!slice.HasAttack) part.Fade(0, std::min(overlap_ - 1, last), fcCosine, 0, 1);
