@@ -59,7 +59,7 @@ void TPresetMenu::MarkCurrent(TQuickMenuItem* item, const String& name) {
 void TPresetMenu::SelectInitially(TQuickPopupMenuWindow* window) {
   const TControlWatch kept(window);
   Super::SelectInitially(window);
-  if (!window->Menu()) return;
+  if (!window->Menu() || window->SelectedIndex() >= 0) return;
   for (const TMenuItem* item = currentItem_; item; item = item->Parent()) {
     if (const int index = window->IndexOf(item); index >= 0) return window->ScrollToMiddle(index);
   }

@@ -18,8 +18,9 @@ class TPresetMenu : public TQuickPopupMenu {
   void DoPopup(TObject* sender) override;
 
  protected:
-  /// Also scrolls to the current preset, or to the folder that contains it. The preset is not selected, because Return
-  /// would then load it again and discard the user's changes.
+  /// Also scrolls to the current preset, or to the folder that contains it, unless a preset named "Default" is
+  /// selected. The current preset is not selected, because Return would then load it again and discard the user's
+  /// changes.
   void SelectInitially(TQuickPopupMenuWindow* window) override;
 
  private:

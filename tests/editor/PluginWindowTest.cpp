@@ -327,6 +327,12 @@ TEST_F(PluginWindow, ThePresetMenuScrollsToTheCurrentPresetWithoutSelectingIt) {
     expectInMiddle(1000);
     EXPECT_EQ(windows.back()->SelectedIndex(), -1);
   });
+  module_.Programs[1] = u"VST - User/Default";
+  open(1000, [&] {
+    form.PresetPopup->ItemAction(windows.front(), firstProgram);
+    EXPECT_EQ(windows.back()->SelectedIndex(), 1);
+    EXPECT_GE(windows.back()->ItemRectOnScreen(1).Left, windows.back()->Left()) << "Return would load a hidden preset";
+  });
 }
 
 TEST_F(PluginWindow, ThePresetMenuClosesWhenAnotherWindowIsActivated) {
