@@ -30,7 +30,8 @@ class TModularModule {
   // ArrangeIOs restores the order that a project has saved.
   std::vector<TModularInput*> ActiveInputs;  // only enabled ports
   std::vector<TModularOutput*> ActiveOutputs;
-  Relaxed<float> OutputGain = 1;  // read from projects; the editor only changes the gains of connections
+  // Read from projects. The editor only changes the gains of connections.
+  Relaxed<float> OutputGain = 1;
   Relaxed<float> PeakLeft = 0;  // in the last block
   Relaxed<float> PeakRight = 0;
   // Each port keeps its own buffer, because other code accesses the buffers between blocks.
