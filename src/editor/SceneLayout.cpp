@@ -20,10 +20,16 @@ void LayoutScene(TModularScene& scene) {
                                 RoundToInt(box->Position().Y - extent.Top));
     boxes.push_back(box);
   }
+  // A port without others above or below it is one line above the anchor of its box.
+  const auto heightOf = [line = scene.DispMetrics().ScaleFloor(1)](const TPortScreenPos& port) {
+    return port.Anchor.Y + line - RoundToInt(port.Owner->Anchor().Y);
+  };
   for (TModuleVisualObject* box : boxes) {
-    for (const TModularIO* port : box->Module().ActiveOutputs) {
-      for (const TModularConnection* wire : port->Connections) {
-        if (const TPortScreenPos* end = scene.FindPort(wire->Input)) layout.AddEdge(nodes[box], nodes[end->Owner]);
+    for (const TPortScreenPos& port : box->Ports()) {
+      if (port.IO->IsInput) continue;
+      for (const TModularConnection* wire : port.IO->Connections) {
+        const TPortScreenPos* end = scene.FindPort(wire->Input);
+        if (end) layout.AddEdge(nodes[box], nodes[end->Owner], heightOf(port), heightOf(*end));
       }
     }
   }

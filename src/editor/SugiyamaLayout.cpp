@@ -27,9 +27,9 @@ int TSugiyamaLayout::AddNode(int width, int height, int level) {
   return static_cast<int>(nodes_.size()) - 1;
 }
 
-void TSugiyamaLayout::AddEdge(int from, int to) {
+void TSugiyamaLayout::AddEdge(int from, int to, int fromPort, int toPort) {
   const int edge = static_cast<int>(edges_.size());
-  edges_.push_back({from, to});
+  edges_.push_back({from, to, fromPort, toPort});
   At(from).OutEdges.push_back(edge);
   At(to).InEdges.push_back(edge);
 }
@@ -111,10 +111,10 @@ void TSugiyamaLayout::BreakCycles() {
 }
 
 void TSugiyamaLayout::ReverseEdge(int edge) {
-  const auto [from, to] = EdgeAt(edge);
+  const auto [from, to, fromPort, toPort] = EdgeAt(edge);
   std::erase(At(from).OutEdges, edge);
   std::erase(At(to).InEdges, edge);
-  EdgeAt(edge) = {to, from};
+  EdgeAt(edge) = {to, from, toPort, fromPort};
   At(to).OutEdges.push_back(edge);
   At(from).InEdges.push_back(edge);
 }
@@ -162,7 +162,7 @@ void TSugiyamaLayout::InsertDummyNodes() {
         At(dummy).InEdges.push_back(last);
         EdgeAt(last).To = dummy;
         last = static_cast<int>(edges_.size());
-        edges_.push_back({dummy, end});
+        edges_.push_back({dummy, end, EdgeAt(edge).FromPort, EdgeAt(edge).ToPort});
         At(dummy).OutEdges.push_back(last);
       }
       std::ranges::replace(At(end).InEdges, edge, last);
@@ -228,7 +228,10 @@ void TSugiyamaLayout::SortLayer(TLayer& layer, bool byInEdges) {
     TLayoutNode& node = At(index);
     const std::vector<int>& edges = byInEdges ? node.InEdges : node.OutEdges;
     long sum = 0;
-    for (const int edge : edges) sum += At(byInEdges ? EdgeAt(edge).From : EdgeAt(edge).To).Position;
+    for (const int index : edges) {
+      const TEdge& edge = EdgeAt(index);
+      sum += byInEdges ? PlaceOf(edge.From, edge.FromPort) : PlaceOf(edge.To, edge.ToPort);
+    }
     node.Barycentre =
         edges.empty() ? 0 : static_cast<float>(static_cast<double>(sum) / static_cast<double>(edges.size()));
   }
@@ -237,22 +240,22 @@ void TSugiyamaLayout::SortLayer(TLayer& layer, bool byInEdges) {
 
 long TSugiyamaLayout::CountCrossings() {
   long crossings = 0;
-  std::vector<long> ends;  // a binary indexed tree: the number of edges so far that end at each position
-  for (std::size_t i = 0; i + 1 < layers_.size(); ++i) {
-    ends.assign(layers_[i + 1].size() + 1, 0);
-    long edges = 0;
-    for (const int node : layers_[i]) {
-      for (const int edge : At(node).OutEdges) {
-        long before = 0;  // edges that end at the same position or above
-        const int end = At(EdgeAt(edge).To).Position;
-        for (int k = end + 1; k > 0; k -= k & -k) before += ends[static_cast<std::size_t>(k)];
-        crossings += edges - before;
+  std::vector<std::pair<int, int>> edges;  // the places of both ends
+  std::vector<int> ends;                   // of the edges that start above, in order
+  for (const TLayer& layer : layers_) {
+    edges.clear();
+    ends.clear();
+    for (const int node : layer) {
+      for (const int index : At(node).OutEdges) {
+        const TEdge& edge = EdgeAt(index);
+        edges.emplace_back(PlaceOf(node, edge.FromPort), PlaceOf(edge.To, edge.ToPort));
       }
-      for (const int edge : At(node).OutEdges) {
-        const auto place = static_cast<std::size_t>(At(EdgeAt(edge).To).Position);
-        for (std::size_t k = place + 1; k < ends.size(); k += k & (~k + 1)) ++ends[k];
-      }
-      edges += static_cast<long>(At(node).OutEdges.size());
+    }
+    std::ranges::sort(edges);
+    for (const auto& [start, end] : edges) {
+      const auto below = std::ranges::upper_bound(ends, end);
+      crossings += ends.end() - below;
+      ends.insert(below, end);
     }
   }
   return crossings;

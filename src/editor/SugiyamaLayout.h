@@ -17,8 +17,9 @@ class TSugiyamaLayout {
 
   /// Returns the index of the new node.
   int AddNode(int width, int height, int level);
-  /// Several edges between the same two nodes pull them together more strongly.
-  void AddEdge(int from, int to);
+  /// Several edges between the same two nodes pull them together more strongly. The ports are the places where the edge
+  /// leaves one node and enters the other, in pixels below the levels of these nodes.
+  void AddEdge(int from, int to, int fromPort = 0, int toPort = 0);
   /// Computes the layout. Call it only once. Throws an Exception if the graph is empty, or has cycles that cannot be
   /// broken, such as an edge from a node to itself.
   void Execute();
@@ -27,6 +28,7 @@ class TSugiyamaLayout {
  private:
   struct TEdge {
     int From, To;
+    int FromPort = 0, ToPort = 0;
   };
   struct TLayoutNode : TNode {
     int Layer = 0;
@@ -44,6 +46,8 @@ class TSugiyamaLayout {
 
   TLayoutNode& At(int node) { return nodes_[static_cast<std::size_t>(node)]; }
   TEdge& EdgeAt(int edge) { return edges_[static_cast<std::size_t>(edge)]; }
+  /// Returns a number that orders the ends of edges in a layer by node, then by port.
+  int PlaceOf(int node, int port) { return At(node).Position * 4096 + port; }
 
   void BreakCycles();
   void ReverseEdge(int edge);

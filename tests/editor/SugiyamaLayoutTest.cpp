@@ -13,6 +13,7 @@ namespace {
 
 struct Edge {
   int From, To;
+  int FromPort = 0, ToPort = 0;
 };
 
 /// Arranges nodes that are 40 high, and 50 wide unless `widths` contains another width.
@@ -20,7 +21,7 @@ TSugiyamaLayout Arranged(int nodes, const std::vector<Edge>& edges, std::vector<
   TSugiyamaLayout layout;
   widths.resize(static_cast<std::size_t>(nodes), 50);
   for (const int width : widths) layout.AddNode(width, 40, 20);
-  for (const auto [from, to] : edges) layout.AddEdge(from, to);
+  for (const auto [from, to, fromPort, toPort] : edges) layout.AddEdge(from, to, fromPort, toPort);
   layout.Execute();
   return layout;
 }
@@ -34,7 +35,8 @@ double HeightAt(const TSugiyamaLayout& layout, const Edge& edge, double x) {
     const double next = t + step;
     if (start + length * next * (1.2 + next * (0.4 * next - 0.6)) <= x) t = next;
   }
-  return a.Y + 20 + (b.Y - a.Y) * t * t * (3 - 2 * t);
+  const double first = a.Y + 20 + edge.FromPort, last = b.Y + 20 + edge.ToPort;
+  return first + (last - first) * t * t * (3 - 2 * t);
 }
 
 bool Cross(const TSugiyamaLayout& layout, const Edge& one, const Edge& other) {
@@ -67,9 +69,10 @@ TEST(SugiyamaLayout, UntanglesWires) {
 }
 
 TEST(SugiyamaLayout, AvoidsCrossingsForAnyOrderOfEdges) {
-  // Keys with three effects, and a compressor for the bass that also receives the drums.
-  const std::vector<Edge> band{{0, 1}, {0, 2}, {0, 3}, {1, 4}, {1, 5}, {1, 6}, {2, 7},
-                               {3, 7}, {3, 8}, {4, 8}, {5, 8}, {6, 8}, {7, 8}};
+  // Keys with three effects, and a compressor for the bass that also receives the drums. The drums have a port of their
+  // own at both ends.
+  const std::vector<Edge> band{{0, 1, -5},   {0, 2, -5}, {0, 3, 5}, {1, 4}, {1, 5}, {1, 6}, {2, 7, 0, -5},
+                               {3, 7, 0, 5}, {3, 8},     {4, 8},    {5, 8}, {6, 8}, {7, 8}};
   // Four synthesizers that share a reverb. Two of them have a compressor.
   const std::vector<Edge> synths{{0, 1}, {0, 2}, {0, 3}, {0, 4}, {1, 5}, {2, 6},
                                  {3, 7}, {4, 7}, {5, 7}, {6, 7}, {7, 8}};
@@ -108,13 +111,13 @@ TEST(SugiyamaLayout, DoesNotCoverPassingEdges) {
   }
   for (const auto& [nodes, edges] : {std::pair(26, chain), std::pair(count, strips)}) {
     const TSugiyamaLayout layout = Arranged(nodes, edges);
-    for (const auto [from, to] : edges) {
-      for (int x = layout.Node(from).X + 50; x <= layout.Node(to).X; ++x) {
-        const double y = HeightAt(layout, {from, to}, x);
+    for (const Edge& edge : edges) {
+      for (int x = layout.Node(edge.From).X + 50; x <= layout.Node(edge.To).X; ++x) {
+        const double y = HeightAt(layout, edge, x);
         for (int i = 0; i < nodes; ++i) {
           const auto& node = layout.Node(i);
           const bool covered = x > node.X && x < node.X + node.Width && y > node.Y && y < node.Y + node.Height;
-          ASSERT_TRUE(!covered || i == from || i == to) << from << " to " << to << " behind " << i;
+          ASSERT_TRUE(!covered || i == edge.From || i == edge.To) << edge.From << " to " << edge.To << " behind " << i;
         }
       }
     }
@@ -153,7 +156,7 @@ TEST(SugiyamaLayout, NodesNeverOverlap) {
     }
     std::erase_if(edges, [](const Edge& edge) { return edge.From == edge.To; });
     const TSugiyamaLayout layout = Arranged(count, edges);
-    for (const auto [from, to] : edges) EXPECT_LT(layout.Node(from).X, layout.Node(to).X);
+    for (const Edge& edge : edges) EXPECT_LT(layout.Node(edge.From).X, layout.Node(edge.To).X);
     for (int a = 0; a < count; ++a) {
       EXPECT_GE(layout.Node(a).Y, 12);
       for (int b = 0; b < a; ++b) {
