@@ -76,7 +76,7 @@ void TModularPluginFormCallback::PlaceEditor(const TEditorOpenRequest& request, 
   const bool hasPlace = place != nowhere || !isNew;
   const TPluginWindow::Bounds wanted{place.first, place.second, place.first + bounds.Right - bounds.Left,
                                      place.second + bounds.Bottom - bounds.Top};
-  if (request.Anchor && (!hasPlace || window_->HidesAnother(wanted))) {
+  if (request.Anchor && (!hasPlace || (!hidAnother_ && window_->HidesAnother(wanted)))) {
     window_->PlaceNextTo(request.Anchor);
   } else if (hasPlace) {
     window_->SetBounds(wanted);
@@ -166,6 +166,7 @@ bool TModularPluginFormCallback::ForwardMouseWheel(int x, int y, int delta, std:
 
 void TModularPluginFormCallback::WindowHidden() {
   isOpen_ = false;
+  hidAnother_ = window_ && window_->HidesAnother(window_->GetBounds());
   module_.Callback.EditorClosed(module_);
 }
 

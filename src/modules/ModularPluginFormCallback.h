@@ -16,7 +16,8 @@ struct TEditorOpenRequest {
   int Y = 0;
   bool KeepOpen = false;  // shows or hides the editor without closing it
   bool Quiet = false;     // a new window leaves the keyboard focus where it is
-  /// The view of the graph, if the user opens the window. The window then leaves its last position if that is taken.
+  /// The view of the graph, if the user opens the window. The window then leaves its last position if another window
+  /// has taken that position in the meantime.
   TViewHandle Anchor = 0;
 };
 enum class EditorMode { Show, Hide, Toggle };
@@ -104,6 +105,7 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   std::unique_ptr<TPluginWindow> window_;
   bool isOpen_ = false;
   bool inInputEvent_ = false;  // the plug-in is handling a key or the wheel, and may pass the event back
+  bool hidAnother_ = false;    // the window was already over another one when it was closed
   int sheet_ = -1;
   std::pair<int, int> position_;
   // Stands in for the editor of a missing plug-in. It never opens; the window shows the reason instead.

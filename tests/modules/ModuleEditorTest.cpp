@@ -54,16 +54,24 @@ TEST_F(ModuleEditor, ReopensWhereItWasClosed) {
 TEST_F(ModuleEditor, LeavesATakenPlaceOnlyWhenTheUserOpensIt) {
   const TPluginWindow::Bounds place{200, 100, 500, 300};
   module_->FormCallback().SetEditorPosition(place.Left, place.Top);
+  const auto show = [&](TViewHandle anchor) {
+    module_->ShowEditor(EditorMode::Show, 0, {.Anchor = anchor});
+    return FakeWindow::Last->Neighbor;
+  };
   for (const bool isTaken : {false, true}) {
-    FakeWindow::Taken = isTaken ? place : TPluginWindow::Bounds();
     for (const TViewHandle anchor : {0, 7}) {
-      module_->ShowEditor(EditorMode::Show, 0, {.Anchor = anchor});
-      EXPECT_EQ(FakeWindow::Last->Neighbor, isTaken ? anchor : 0) << "a project restores its windows exactly";
+      FakeWindow::Taken = isTaken ? place : TPluginWindow::Bounds();
+      EXPECT_EQ(show(anchor), isTaken ? anchor : 0) << "a project restores its windows exactly";
       EXPECT_EQ(FakeWindow::Last->Place == place, !isTaken || !anchor);
       FakeWindow::Last->Place = place;
+      FakeWindow::Taken = {};
       module_->ShowEditor(EditorMode::Hide);
     }
   }
+  show(7);
+  FakeWindow::Taken = place;
+  module_->ShowEditor(EditorMode::Hide);
+  EXPECT_EQ(show(7), 0) << "it was over the other window before";
   FakeWindow::Taken = {};
 }
 
