@@ -43,6 +43,13 @@ TRect FindPlace(const std::vector<TRect>& taken, const TRect& area, TPoint size,
   return best;
 }
 
+/// Returns whether the window has the same upper left corner as the rectangle. For a window that is rolled up or
+/// maximized, this is the corner to which it will return.
+bool HasCorner(TWrapperPluginForm& form, const TRect& rect) {
+  const TRect bounds = form.NormalBounds();
+  return bounds.Left == rect.Left && bounds.Top == rect.Top;
+}
+
 /// Lets a module control its window, which is a TWrapperPluginForm.
 class TWrapperWindow final : public TPluginWindow {
  public:
@@ -79,9 +86,12 @@ class TWrapperWindow final : public TPluginWindow {
   /// the same title is already there, this one belongs to a copy of the plug-in and is shifted.
   void SetBounds(const Bounds& b) override {
     const TRect bounds = OnScreen(b);
-    form_->SetBoundsRect(HidesWindow(bounds, true) ? StepAside(bounds) : bounds);
+    const bool isCopy = std::ranges::any_of(OtherWindows(), [&](TWrapperPluginForm* other) {
+      return other->Caption() == form_->Caption() && HasCorner(*other, bounds);
+    });
+    form_->SetBoundsRect(isCopy ? StepAside(bounds) : bounds);
   }
-  bool HidesAnother(const Bounds& b) const override { return HidesWindow(OnScreen(b), false); }
+  bool HidesAnother(const Bounds& b) const override { return HidesWindow(OnScreen(b)); }
   void PlaceNextTo(TViewHandle anchor) override;
 
   void SetCaption(StringView caption) override { form_->SetModuleCaption(caption); }
@@ -103,7 +113,7 @@ class TWrapperWindow final : public TPluginWindow {
   static TRect OnScreen(const Bounds& b) { return Screen->FitIntoWorkArea({b.Left, b.Top, b.Right, b.Bottom}); }
   /// Returns the other plug-in windows that are on a screen.
   std::vector<TWrapperPluginForm*> OtherWindows() const;
-  bool HidesWindow(const TRect& bounds, bool sameTitle) const;
+  bool HidesWindow(const TRect& bounds) const;
   TRect StepAside(TRect bounds) const;
 
   TWrapperPluginForm* const form_ = New<TWrapperPluginForm>(nullptr);  // deletes itself after Release
@@ -118,14 +128,10 @@ std::vector<TWrapperPluginForm*> TWrapperWindow::OtherWindows() const {
   return windows;
 }
 
-/// Returns whether the window would hide another plug-in window, or its upper left corner, at this place. `sameTitle`:
-/// considers only windows with the same title and the same corner.
-bool TWrapperWindow::HidesWindow(const TRect& bounds, bool sameTitle) const {
+/// Returns whether the window would hide another plug-in window, or its upper left corner, at this place.
+bool TWrapperWindow::HidesWindow(const TRect& bounds) const {
   return std::ranges::any_of(OtherWindows(), [&](TWrapperPluginForm* other) {
-    const TRect shown = other->BoundsRect(), normal = other->NormalBounds();
-    const bool sameCorner = normal.Left == bounds.Left && normal.Top == bounds.Top;
-    if (sameTitle) return sameCorner && other->Caption() == form_->Caption();
-    return sameCorner || Intersection(shown, bounds) == shown;
+    return HasCorner(*other, bounds) || Intersection(other->BoundsRect(), bounds) == other->BoundsRect();
   });
 }
 
@@ -136,7 +142,7 @@ TRect TWrapperWindow::StepAside(TRect bounds) const {
   const int right = bounds.Right + step <= area.Right ? step : -step;
   const int down = bounds.Bottom + step <= area.Bottom ? step : -step;
   // A window that is larger than one of two monitors can jump back and forth between them.
-  for (int tries = 0; tries < 100 && HidesWindow(bounds, false); ++tries)
+  for (int tries = 0; tries < 100 && HidesWindow(bounds); ++tries)
     bounds = Screen->FitIntoWorkArea(bounds.Moved(right, down));
   return bounds;
 }
@@ -151,7 +157,7 @@ void TWrapperWindow::PlaceNextTo(TViewHandle anchor) {
   std::vector<TRect> taken{ObjectGetPropRect(window, WindowProp::Frame)};
   taken.front().Top -= form_->NewCaption->Height();  // the title bar, which the window manager adds
   // The higher a part of the editor is, the more often it counts, because the modules of a new song are at the top.
-  for (const int fifths : {1, 1, 2, 3, 4, 5})
+  for (int fifths = 1; fifths <= 5; ++fifths)
     taken.push_back({editor.Left, editor.Top, editor.Right, editor.Top + editor.Height() * fifths / 5});
   for (TWrapperPluginForm* other : OtherWindows()) taken.push_back(other->BoundsRect());
   TRect area = Screen->MonitorFromRect(editor)->WorkAreaRect();
