@@ -13,6 +13,7 @@ TPoint FindFreePlace(std::vector<TRect> taken, TPoint wish, TPoint corner, float
   // The nearest point is at the height of the wish, or at the upper or lower edge of an area.
   std::vector<int> heights{wish.Y};
   for (const TRect& area : taken) heights.insert(heights.end(), {area.Top, area.Bottom});
+  std::ranges::sort(heights);  // of two equally near points, the upper one is returned
   TPoint nearest;
   float min = std::numeric_limits<float>::infinity();
   for (const int y : heights) {

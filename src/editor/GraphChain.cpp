@@ -1,17 +1,35 @@
 #include "editor/GraphChain.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "graph/ModularConnection.h"
 #include "graph/ModularMap.h"
 
 namespace meshlo {
 
-void RequestPlaceInChain(TEditorOwner& owner) {
-  const auto& inputs = owner.GetMap().ToNode->ActiveInputs;
-  const auto main = std::ranges::find(inputs, true, &TModularInput::IsMain);
-  owner.ModuleRequest.ConnectPort = main == inputs.end() ? nullptr : *main;
-  owner.ModuleRequest.InChain = true;
+void RequestPlaceInChain(TEditorOwner& owner, TGraphEditor& editor) {
+  TModularModule& outputs = *owner.GetMap().ToNode;
+  const auto main = std::ranges::find(outputs.ActiveInputs, true, &TModularInput::IsMain);
+  TModuleRequest& request = owner.ModuleRequest;
+  request.ConnectPort = main == outputs.ActiveInputs.end() ? nullptr : *main;
+  request.InChain = true;
+
+  constexpr float step = 220, line = 60;  // between the modules of a row, and between rows
+  const TScenePoint end = editor.GetPosition(outputs);
+  TScenePoint source{end.X - step, end.Y};
+  if (request.ConnectPort) {
+    for (const TModularConnection* wire : request.ConnectPort->Connections) {
+      const TScenePoint at = editor.GetPosition(*wire->Output->Module);
+      if (at.X > source.X) source = at;
+    }
+  }
+  TScenePoint place{(source.X + end.X) / 2, end.Y};
+  if (end.X - source.X < step / 2) {
+    // There is no room before the outputs. Several modules form a row that passes above or below them.
+    place = {source.X + step, std::abs(source.Y - end.Y) < line ? end.Y + line : source.Y};
+  }
+  request.Place = {place.X * editor.DisplayScale(), place.Y * editor.DisplayScale()};
 }
 
 void ConnectHostMidi(TEditorOwner& owner, TModularModule& module) {

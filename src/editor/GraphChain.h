@@ -7,8 +7,9 @@
 
 namespace meshlo {
 
-/// Inserts the next requested module into the chain. Call this before the module is created.
-void RequestPlaceInChain(TEditorOwner& owner);
+/// Inserts the next requested module into the chain, and sets its place: halfway between the outputs and the nearest
+/// module that feeds them, or to the right of that module if there is no room. Call this before the module is created.
+void RequestPlaceInChain(TEditorOwner& owner, TGraphEditor& editor);
 void ConnectHostMidi(TEditorOwner& owner, TModularModule& module);
 /// Returns how much lower the modules before this one must be placed if it receives notes from the host. The wire for
 /// the notes passes above them. Behind a box, it would look like a wire of that box.

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "editor/FreePlace.h"
-#include "graph/ModularConnection.h"
 #include "graph/ModularMap.h"
 #include "modules/ModularPlugin.h"
 #include "platform/Numbers.h"
@@ -23,32 +22,17 @@ float WidthOf(const TModularModule& module) {
 
 }  // namespace
 
-/// Returns a place for a module that was inserted before the host's outputs in a loaded graph: halfway to the nearest
-/// module that feeds it, or the nearest free place above or below.
-TScenePoint THeadlessEditor::PlaceBeforeOutputs(const TModularModule& module) {
-  const TModularMap& map = owner_.GetMap();
-  const TScenePoint outputs = GetPosition(*map.ToNode);
-  constexpr float farthest = 200;  // the module stays near the outputs, even if its sources are far away
-  float source = outputs.X - farthest;
-  for (const TModularInput* input : module.ActiveInputs) {
-    for (const TModularConnection* wire : input->Connections) {
-      if (const float x = GetPosition(*wire->Output->Module).X; x < outputs.X) source = std::max(source, x);
-    }
-  }
+/// Returns the nearest place where the names of the module and of the others have room.
+TScenePoint THeadlessEditor::FindRoom(const TModularModule& module, TScenePoint wish) {
   std::vector<TRect> taken;
-  const auto keepFree = [&](TModularModule& other) {
-    const TScenePoint at = GetPosition(other);
-    const float width = (WidthOf(module) + WidthOf(other)) / 2, height = LineHeight;
-    taken.push_back(
-        {RoundToInt(at.X - width), RoundToInt(at.Y - height), RoundToInt(at.X + width), RoundToInt(at.Y + height)});
-  };
-  keepFree(*map.FromNode);
-  keepFree(*map.ToNode);
-  for (const auto& other : map.Modules()) {
-    if (other.get() != &module) keepFree(*other);
+  for (const auto& [id, at] : positions_) {
+    const TModularModule* const other = owner_.GetMap().FindModuleByID(id);
+    if (!other || other == &module) continue;
+    const float width = (WidthOf(module) + WidthOf(*other)) / 2;
+    taken.push_back({RoundToInt(at.X - width), RoundToInt(at.Y - LineHeight), RoundToInt(at.X + width),
+                     RoundToInt(at.Y + LineHeight)});
   }
-  const TPoint wish{RoundToInt((source + outputs.X) / 2), RoundToInt(outputs.Y)};
-  const TPoint place = FindFreePlace(std::move(taken), wish, {}, 3);
+  const TPoint place = FindFreePlace(std::move(taken), {RoundToInt(wish.X), RoundToInt(wish.Y)}, {}, 3);
   return {static_cast<float>(place.X), static_cast<float>(place.Y)};
 }
 
@@ -75,7 +59,7 @@ void THeadlessEditor::ClearScene() {
 }
 
 void THeadlessEditor::PlaceModule(TModularModule& module, TScenePoint place, bool requested) {
-  if (requested && positions_.contains(TModularMap::ToNodeID)) place = PlaceBeforeOutputs(module);
+  if (requested) place = positions_.contains(TModularMap::ToNodeID) ? FindRoom(module, place) : AutomaticPlace;
   const bool automatic = place == AutomaticPlace;
   positions_[module.ID] = automatic ? NextPlace(module) : place;
   if (requested) ConnectHostMidi(owner_, module);

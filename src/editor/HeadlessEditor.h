@@ -23,7 +23,7 @@ class THeadlessEditor final : public TGraphEditor {
   void SetTickRate(std::int32_t) override {}
   void Relayout() override {}
 
-  void BeforeModuleRequest() override { RequestPlaceInChain(owner_); }
+  void BeforeModuleRequest() override { RequestPlaceInChain(owner_, *this); }
   void PlaceHostNodes() override {}
   void PlaceModule(TModularModule& module, TScenePoint place, bool requested) override;
   TScenePoint GetPosition(TModularModule& module) override;
@@ -51,7 +51,7 @@ class THeadlessEditor final : public TGraphEditor {
   static constexpr std::size_t sceneRecordSize = 324;
   static constexpr float FirstLine = 40;
 
-  TScenePoint PlaceBeforeOutputs(const TModularModule& module);
+  TScenePoint FindRoom(const TModularModule& module, TScenePoint wish);
   TScenePoint NextPlace(const TModularModule& module);
   void StartLine(float y);
 

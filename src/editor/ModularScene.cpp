@@ -114,15 +114,15 @@ TPoint TModularScene::FindRoom(const TModuleVisualObject& box, TPoint wish, floa
         {area.Left - around.Right, area.Top - around.Bottom, area.Right - around.Left, area.Bottom - around.Top});
   };
   for (const auto& item : Items()) {
-    if (item.get() == &box) continue;
-    keepFree(item->ControlRect());
-    for (const TPortScreenPos& port : static_cast<TModuleVisualObject&>(*item).Ports()) {
-      for (const TModularConnection* wire : port.IO->Connections) {
-        const TPortScreenPos* end = port.IO->IsInput ? nullptr : FindPort(wire->Input);
-        if (!end || end->Owner == &box) continue;
-        const TPoint arrow{(port.Anchor.X + end->Anchor.X) / 2, (port.Anchor.Y + end->Anchor.Y) / 2};
-        keepFree({arrow.X, arrow.Y, arrow.X + 1, arrow.Y + 1});
-      }
+    if (item.get() != &box) keepFree(item->ControlRect());
+  }
+  for (const auto& [output, start] : ports_) {
+    if (output->IsInput || start->Owner == &box) continue;
+    for (const TModularConnection* wire : output->Connections) {
+      const TPortScreenPos* end = FindPort(wire->Input);
+      if (!end || end->Owner == &box) continue;
+      const TPoint arrow{(start->Anchor.X + end->Anchor.X) / 2, (start->Anchor.Y + end->Anchor.Y) / 2};
+      keepFree({arrow.X, arrow.Y, arrow.X + 1, arrow.Y + 1});
     }
   }
   const TPoint corner{ScrollOffset().X - around.Left, ScrollOffset().Y - around.Top};

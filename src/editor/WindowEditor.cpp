@@ -36,10 +36,7 @@ void TWindowEditor::GetSize(std::int32_t& width, std::int32_t& height) {
 }
 
 void TWindowEditor::BeforeModuleRequest() {
-  if (wasShown_) return;
-  RequestPlaceInChain(owner_);
-  TModuleRequest& request = owner_.ModuleRequest;
-  if (request.ConnectPort) request.Place = form_->Scene->PlaceAt(form_->Scene->PointBeside(*request.ConnectPort));
+  if (!wasShown_) RequestPlaceInChain(owner_, *this);
 }
 
 void TWindowEditor::PlaceHostNodes() {

@@ -652,16 +652,30 @@ TEST_F(EditorForm, PlacesModulesAddedToALoadedGraphBeforeItsOutputs) {
     editor->SetPosition(*graph.Map.ToNode, {1820, 100});
     editor->FinishLoad();
     organ.Out().ConnectTo(&graph.HostOut());
-    editor->BeforeModuleRequest();
-    const TModuleRequest request = std::exchange(main_->ModuleRequest, {});
-    TestModule& effect = graph.Add(u"Multiband Compressor Stereo");
-    organ.Out().Disconnect(&graph.HostOut());
-    organ.Out().ConnectTo(&effect.In());
-    editor->PlaceModule(effect, request.Place, true);
+    const auto insert = [&](StringView name, TestModule& source) -> TestModule& {
+      editor->BeforeModuleRequest();
+      const TModuleRequest request = std::exchange(main_->ModuleRequest, {});
+      TestModule& effect = graph.Add(name);
+      source.Out().Disconnect(&graph.HostOut());
+      source.Out().ConnectTo(&effect.In());
+      effect.Out().ConnectTo(&graph.HostOut());
+      editor->PlaceModule(effect, request.Place, true);
+      return effect;
+    };
+    TestModule& effect = insert(u"Multiband Compressor Stereo", organ);
     const TScenePoint at = editor->GetPosition(effect);
-    const float left = editor->GetPosition(organ).X, right = editor->GetPosition(*graph.Map.ToNode).X;
-    EXPECT_NEAR(at.X, (left + right) / 2, 10);
-    EXPECT_GT(std::abs(at.Y - editor->GetPosition(organ).Y), 40) << "the name is wider than the gap";
+    const TScenePoint left = editor->GetPosition(organ), right = editor->GetPosition(*graph.Map.ToNode);
+    EXPECT_NEAR(at.X, (left.X + right.X) / 2, 10);
+    EXPECT_GT(std::abs(at.Y - left.Y), 40) << "the name is wider than the gap";
+    editor->SetPosition(effect, {right.X - 60, right.Y});
+    TestModule &hall = insert(u"Hall", effect), &echo = insert(u"Echo", hall);  // there is no room before the outputs
+    const TScenePoint first = editor->GetPosition(hall), second = editor->GetPosition(echo);
+    EXPECT_GT(std::abs(first.Y - right.Y), 40) << "the outputs would cover the wires";
+    EXPECT_GT(first.X, right.X + 80);
+    EXPECT_EQ(second.Y, first.Y);
+    EXPECT_GT(second.X, first.X + 100);
+    graph.Map.RemoveModule(&echo);
+    graph.Map.RemoveModule(&hall);
     graph.Map.RemoveModule(&effect);
   }
 }
