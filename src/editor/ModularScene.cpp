@@ -103,10 +103,11 @@ TPoint TModularScene::SceneToClient(TScenePoint place) const {
           RoundToInt(place.Y * ZoomY()) + ScrollOffset().Y + MarginY};
 }
 
-/// Returns the nearest place, in client pixels, where the box covers no other box and no arrow of another wire. See
-/// FindFreePlace for `sideways`.
-TPoint TModularScene::FindRoom(const TModuleVisualObject& box, TPoint wish, float sideways) const {
-  const TRect around = Grown(box.ControlRect(), DispMetrics().ScaleFloor(12))
+/// Returns the nearest place, in client pixels, where the box covers no other box and no arrow of another wire.
+/// A place that is not automatic is often between two modules. The box may then be closer to others, and moves up or
+/// down rather than to the side, where its wires would run backwards.
+TPoint TModularScene::FindRoom(const TModuleVisualObject& box, TPoint wish, bool automatic) const {
+  const TRect around = Grown(box.ControlRect(), DispMetrics().ScaleFloor(automatic ? 12 : 8))
                            .Moved(-RoundToInt(box.Anchor().X), -RoundToInt(box.Anchor().Y));
   std::vector<TRect> taken;  // places where the box would cover something
   const auto keepFree = [&](const TRect& area) {
@@ -126,7 +127,7 @@ TPoint TModularScene::FindRoom(const TModuleVisualObject& box, TPoint wish, floa
     }
   }
   const TPoint corner{ScrollOffset().X - around.Left, ScrollOffset().Y - around.Top};
-  return FindFreePlace(std::move(taken), wish, corner, sideways);
+  return FindFreePlace(std::move(taken), wish, corner, automatic ? 1 : 3);
 }
 
 void TModularScene::PlaceModule(TModularModule& module, TScenePoint place, bool usePending) {
@@ -138,8 +139,7 @@ void TModularScene::PlaceModule(TModularModule& module, TScenePoint place, bool 
   // Measure the box away from the left and top edges, where names and ports are moved inward.
   const TRect area = box->ControlRect();
   box->MoveTo(static_cast<float>(area.Width()) / ZoomX(), static_cast<float>(area.Height()) / ZoomY(), false);
-  // A given place is often between two modules. Farther to the side, the wires would run backwards.
-  const TPoint room = FindRoom(*box, wish, automatic ? 1 : 3);
+  const TPoint room = FindRoom(*box, wish, automatic);
   if (automatic || room != wish) place = PlaceAt(room);
   box->MoveTo(place.X, place.Y);
   RefreshContent();

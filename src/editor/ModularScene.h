@@ -173,7 +173,7 @@ class TModularScene : public TPanZoomScene {
   TPoint SceneToClient(TScenePoint place) const;
   void AddBox(TModularModule& module);
   void ForgetMap();
-  TPoint FindRoom(const TModuleVisualObject& box, TPoint wish, float sideways) const;
+  TPoint FindRoom(const TModuleVisualObject& box, TPoint wish, bool automatic) const;
   /// Clears the references to ports that no longer exist.
   void PortsChanged();
   void ForgetConnection(const TModularConnection* connection);
