@@ -20,7 +20,7 @@ void LayoutScene(TModularScene& scene) {
                                 RoundToInt(box->Position().Y - extent.Top));
     boxes.push_back(box);
   }
-  // A port without others above or below it is one line above the anchor of its box.
+  // The ports of a box are arranged around a point that is one line above its anchor. A single port is at height 0.
   const auto heightOf = [line = scene.DispMetrics().ScaleFloor(1)](const TPortScreenPos& port) {
     return port.Anchor.Y + line - RoundToInt(port.Owner->Anchor().Y);
   };

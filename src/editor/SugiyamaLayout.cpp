@@ -207,7 +207,7 @@ void TSugiyamaLayout::OrderLayers() {
   int pass = 0;
   const auto sweep = [&](auto begin, auto end, bool byInEdges) {
     for (auto layer = begin; layer != end; ++layer) {
-      // Sorting keeps the order of nodes with equal barycentres. Every second pass begins with a different order.
+      // Sorting keeps the order of nodes with equal barycentres, so later passes try other orders.
       std::ranges::rotate(*layer, layer->begin() + pass / 2 % std::ssize(*layer));
       SortLayer(*layer, byInEdges);
       number(*layer);
