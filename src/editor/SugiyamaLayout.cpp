@@ -268,21 +268,10 @@ void TSugiyamaLayout::AssignColumns() {
   for (const TLayer& layer : layers_) {
     int width = 0;
     for (const int node : layer) width = std::max(width, At(node).Width);
-    for (const int node : layer) At(node).X = x + (width - At(node).Width) / 2;
+    for (const int node : layer) At(node).X = x + width / 2 - At(node).Width / 2;
     x += width + ColumnGap;
   }
 }
-
-namespace {
-
-/// Returns how far the curve of an edge has risen or fallen, from 0 to 1, after a part of its way to the right. Exact
-/// to 0.2 %.
-double RiseAt(double way) {
-  const double t = way * (0.8 + way * (0.6 - 0.4 * way));
-  return t * t * (3 - 2 * t);
-}
-
-}  // namespace
 
 /// Finds the heights at which the edges of each node end. In turns, nodes are pulled towards their neighbors, and
 /// pushed away from each other and from the edges that pass them, until nothing touches.
@@ -298,33 +287,53 @@ class TSugiyamaLayout::TLevels {
     }
   }
 
-  void Solve() {
+  /// The higher `impatience` is, the sooner nodes give up the order of their layer.
+  void Solve(double impatience) {
     constexpr int pulls = 40, pushesForEach = 5;
-    constexpr std::size_t maxSteps = 40'000'000;  // about a third of a second
+    constexpr std::size_t maxSteps = 20'000'000;  // about a sixth of a second
     constexpr double enough = 0.5;
     for (int pass = 0; pass < pulls; ++pass) {
       Pull(0.5 * (pulls - pass) / pulls);
-      for (int i = 0; i < pushesForEach; ++i) Push(pass < pulls / 2);
+      for (int i = 0; i < pushesForEach; ++i) Push(impatience);
     }
-    for (std::size_t steps = 0; steps < maxSteps && Push() >= enough; steps += pairs_.size()) {
+    for (std::size_t steps = 0; steps < maxSteps && Push(impatience) >= enough; steps += pairs_.size()) {
     }
   }
 
-  double& Of(int node) { return levels_[static_cast<std::size_t>(node)]; }
+  /// Returns the height at which the edges of a node end. A dummy node is on the curve of its edge.
+  double EdgeHeight(int index) {
+    const TLayoutNode& node = layout_.At(index);
+    if (!node.IsDummy()) return Of(index);
+    const TEdge& edge = layout_.EdgeAt(node.OutEdges.front());
+    const double start = Of(node.Start) + edge.FromPort, end = Of(node.End) + edge.ToPort;
+    return start + (end - start) * RiseAt(node, node.X);
+  }
 
  private:
   /// Two adjacent nodes of a layer, or a node and an edge that passes it.
   struct TPair {
     int Node, Start, End;                  // the ends of the edge; for two nodes, both are the upper one
     double RoomBelow, RoomAbove = 0;       // least distance below and above the edge, or below the upper node
+    int StartPort = 0, EndPort = 0;        // the ports of the edge
     double RiseBefore = 0, RiseAfter = 0;  // RiseAt of the edge at both sides of the node
-    int Detour = 0;                        // the node's height, negative if the edge comes later in the layer
+    double Detour = 0;                     // the detour that the node accepts to be below the edge; above if negative
     bool IsEdge() const { return Start != End; }
   };
 
+  double& Of(int node) { return levels_[static_cast<std::size_t>(node)]; }
+
+  /// Returns how far the curve of a dummy node's edge has risen or fallen at a horizontal position, from 0 to 1. Exact
+  /// to 0.2 %.
+  double RiseAt(const TLayoutNode& dummy, double x) {
+    const TLayoutNode &start = layout_.At(dummy.Start), &end = layout_.At(dummy.End);
+    const double from = start.X + start.Width / 2.0, way = (x - from) / (end.X + end.Width / 2.0 - from);
+    const double t = way * (0.8 + way * (0.6 - 0.4 * way));
+    return t * t * (3 - 2 * t);
+  }
+
   void ListPairs(const TLayer& layer) {
     const TLayoutNode* above = nullptr;
-    for (const int& index : layer) {
+    for (const int index : layer) {
       const TLayoutNode& node = layout_.At(index);
       if (node.IsDummy()) continue;
       const int under = node.Height - node.Level;
@@ -333,14 +342,15 @@ class TSugiyamaLayout::TLevels {
         pairs_.push_back({index, other, other, double(above->Height - above->Level + NodeGap + node.Level)});
       }
       above = &node;
-      for (const int& other : layer) {
+      double detour = 4 * node.Height;
+      for (const int other : layer) {
+        if (other == index) detour = -detour;
         const TLayoutNode& passing = layout_.At(other);
         if (!passing.IsDummy()) continue;
-        const TLayoutNode& start = layout_.At(passing.Start);
-        const double from = start.X + start.Width, length = layout_.At(passing.End).X - from;
+        const TEdge& edge = layout_.EdgeAt(passing.OutEdges.front());
         pairs_.push_back({index, passing.Start, passing.End, double(node.Level + EdgeGap), double(under + EdgeGap),
-                          RiseAt((node.X - from) / length), RiseAt((node.X + node.Width - from) / length),
-                          &other < &index ? node.Height : -node.Height});
+                          edge.FromPort, edge.ToPort, RiseAt(passing, node.X), RiseAt(passing, node.X + node.Width),
+                          detour});
       }
     }
   }
@@ -366,21 +376,23 @@ class TSugiyamaLayout::TLevels {
   }
 
   /// Pushes apart everything that is too close. An edge moves with its ends, and a node leaves the edge on the nearer
-  /// side. With `keepOrder`, the node accepts a detour of its own height to keep the order of the layer. Returns the
-  /// largest distance that was missing.
-  double Push(bool keepOrder = false) {
+  /// side, unless the other one keeps the order of the layer. Each push makes the node more willing to leave the edge
+  /// on the other side. Returns the largest distance that was missing.
+  double Push(double impatience) {
     double max = 0;
-    for (const TPair& pair : pairs_) {
-      const double start = Of(pair.Start), end = Of(pair.End), level = Of(pair.Node);
+    for (TPair& pair : pairs_) {
+      const double start = Of(pair.Start) + pair.StartPort, end = Of(pair.End) + pair.EndPort, level = Of(pair.Node);
       const double before = start + (end - start) * pair.RiseBefore, after = start + (end - start) * pair.RiseAfter;
       const double down = std::max(before, after) + pair.RoomBelow - level;
       const double up = level + pair.RoomAbove - std::min(before, after);
-      const bool below = !pair.IsEdge() || down < up + (keepOrder ? pair.Detour : 0);
+      const bool below = !pair.IsEdge() || down < up + pair.Detour;
       const double missing = below ? down : up;
       if (missing <= 0) continue;
       max = std::max(max, missing);
+      const double distance = below ? missing : -missing;
+      pair.Detour -= impatience * distance;
       const double rise = (before > after) == below ? pair.RiseBefore : pair.RiseAfter, stay = 1 - rise;
-      const double step = (below ? missing : -missing) / (1 + stay * stay + rise * rise);
+      const double step = distance / (1 + stay * stay + rise * rise);
       Of(pair.Node) += step;
       Of(pair.Start) -= step * stay;
       Of(pair.End) -= step * rise;
@@ -393,22 +405,35 @@ class TSugiyamaLayout::TLevels {
   std::vector<TPair> pairs_;
 };
 
+/// Keeping the order of the layers avoids crossings, but can need so much room that single nodes are far away. This
+/// function therefore tries several compromises and takes the cheapest. The cost is the height, plus 80 % of the
+/// smallest node's height for each crossing. All numbers were chosen by measuring thousands of graphs.
 void TSugiyamaLayout::AssignRows() {
-  TLevels levels(*this);
-  levels.Solve();
-  int top = std::numeric_limits<int>::max();
-  for (const TLayer& layer : layers_) {
-    std::optional<int> free;  // below the previous nodes, to which this one may still be slightly too close
-    for (const int index : layer) {
-      TLayoutNode& node = At(index);
-      if (node.IsDummy()) continue;
-      node.Y = static_cast<int>(std::lround(levels.Of(index))) - node.Level;
-      if (free) node.Y = std::max(node.Y, *free);
-      free = node.Y + node.Height + NodeGap;
-      top = std::min(top, node.Y);
+  std::vector<TLayoutNode> best;
+  double least = std::numeric_limits<double>::max();
+  for (const double impatience : {0.05, 0.1, 0.2, 0.4}) {
+    TLevels levels(*this);
+    levels.Solve(impatience);
+    int top = std::numeric_limits<int>::max(), bottom = -top, smallest = top;
+    for (const TLayer& layer : layers_) {
+      std::optional<int> free;  // below the previous nodes, to which this one may still be slightly too close
+      for (const int index : layer) {
+        TLayoutNode& node = At(index);
+        node.Position = static_cast<int>(std::lround(levels.EdgeHeight(index)));  // for CountCrossings
+        if (node.IsDummy()) continue;
+        node.Y = node.Position - node.Level;
+        if (free) node.Y = std::max(node.Y, *free);
+        free = node.Y + node.Height + NodeGap;
+        top = std::min(top, node.Y);
+        bottom = std::max(bottom, *free);
+        smallest = std::min(smallest, node.Height);
+      }
     }
+    for (TLayoutNode& node : nodes_) node.Y += Margin - top;
+    const double cost = bottom - top + 0.8 * smallest * static_cast<double>(CountCrossings());
+    if (cost < least) best = nodes_, least = cost;
   }
-  for (TLayoutNode& node : nodes_) node.Y += Margin - top;
+  nodes_ = std::move(best);
 }
 
 }  // namespace meshlo

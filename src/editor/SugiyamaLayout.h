@@ -5,8 +5,8 @@
 namespace meshlo {
 
 /// Arranges the nodes of a directed graph in columns, the layers, so that edges run from left to right, few of them
-/// cross, and connected nodes are at similar heights. An edge is a single curve that is horizontal at both ends. If
-/// possible, no node covers an edge of other nodes.
+/// cross, and connected nodes are at similar heights. An edge is a single curve from the middle of one node to the
+/// middle of the other, and horizontal at both ends. If possible, no node covers an edge of other nodes.
 class TSugiyamaLayout {
  public:
   struct TNode {
@@ -32,7 +32,7 @@ class TSugiyamaLayout {
   };
   struct TLayoutNode : TNode {
     int Layer = 0;
-    int Position = 0;  // index in its layer
+    int Position = 0;  // orders the nodes of a layer: first an index, at the end a height
     float Barycentre = 0;
     std::vector<int> InEdges, OutEdges;
     // For a dummy node, the ends of its edge. A dummy node stands for a long edge in a layer that the edge passes.

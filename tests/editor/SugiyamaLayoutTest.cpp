@@ -29,7 +29,7 @@ TSugiyamaLayout Arranged(int nodes, const std::vector<Edge>& edges, std::vector<
 /// Returns the height of an edge's curve at a horizontal position.
 double HeightAt(const TSugiyamaLayout& layout, const Edge& edge, double x) {
   const auto &a = layout.Node(edge.From), &b = layout.Node(edge.To);
-  const double start = a.X + a.Width, length = b.X - start;
+  const double start = a.X + a.Width / 2.0, length = b.X + b.Width / 2.0 - start;
   double t = 0;
   for (double step = 0.5; step > 0.0001; step /= 2) {
     const double next = t + step;
@@ -92,6 +92,20 @@ TEST(SugiyamaLayout, AvoidsCrossingsForAnyOrderOfEdges) {
   }
 }
 
+TEST(SugiyamaLayout, AcceptsCrossingsToKeepNodesTogether) {
+  // Four synthesizers. The first one has three effects, which it shares with one of the others each.
+  std::vector<Edge> edges;
+  for (int synth = 0; synth < 4; ++synth) edges.insert(edges.end(), {{7, synth}, {synth, 8}});
+  for (int effect = 4; effect < 7; ++effect)
+    edges.insert(edges.end(), {{0, effect}, {effect - 3, effect}, {effect, 8}});
+  std::mt19937 random(1);
+  for (int round = 0; round < 20; ++round) {
+    std::ranges::shuffle(edges, random);
+    const TSugiyamaLayout layout = Arranged(9, edges);
+    for (int i = 0; i < 9; ++i) EXPECT_LT(layout.Node(i).Y, 400) << "round " << round;
+  }
+}
+
 TEST(SugiyamaLayout, LeavesRoomForEdgesThatPassAColumn) {
   const TSugiyamaLayout layout = Arranged(3, {{0, 1}, {1, 2}, {0, 2}});
   EXPECT_EQ(layout.Node(1).X, 162);
@@ -101,13 +115,14 @@ TEST(SugiyamaLayout, LeavesRoomForEdgesThatPassAColumn) {
 }
 
 TEST(SugiyamaLayout, DoesNotCoverPassingEdges) {
-  // A chain whose first node also feeds all others, and strips of different length that end at one node.
+  // A chain whose first node also feeds all others, and strips of different length that end at one node. The ports of
+  // long edges are near the corners of the nodes.
   std::vector<Edge> chain{{0, 1}}, strips;
-  for (int i = 1; i < 25; ++i) chain.insert(chain.end(), {{0, i}, {i, i + 1}});
+  for (int i = 1; i < 25; ++i) chain.insert(chain.end(), {{0, i, 18, -18}, {i, i + 1}});
   int count = 1;
   for (int strip = 0; strip < 8; ++strip) {
     for (int i = 0; i < strip % 4; ++i, ++count) strips.push_back({count, count + 1});
-    strips.push_back({count++, 0});
+    strips.push_back({count++, 0, 18, -18});
   }
   for (const auto& [nodes, edges] : {std::pair(26, chain), std::pair(count, strips)}) {
     const TSugiyamaLayout layout = Arranged(nodes, edges);
