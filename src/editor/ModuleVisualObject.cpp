@@ -177,7 +177,7 @@ TRect TModuleVisualObject::LayoutPorts() {
   portsTop_ = body.Top;
   const auto place = [&](std::size_t first, std::size_t count, int left) {
     const TPortGrid grid = ComputePortGrid(static_cast<int>(count));
-    const int centered = RoundToInt(Anchor().Y - static_cast<float>(step * (grid.Rows - 1)) * 0.5f) - line;
+    const int centered = RoundToInt(Anchor().Y) - step * (grid.Rows - 1) / 2 - line;
     portsTop_ = std::min(portsTop_, centered - half);
     // The user cannot scroll to anything above the margin.
     const int top = std::max(centered, body.Top - scene.MaxMarginY() + half);

@@ -40,8 +40,7 @@ void LayoutScene(TModularScene& scene) {
   layout.Execute();
   for (TModuleVisualObject* box : boxes) {
     const TSugiyamaLayout::TNode& node = layout.Node(nodes[box]);
-    const float left = box->Position().X - box->Extent().Left;
-    box->MoveTo(static_cast<float>(node.X) + left, static_cast<float>(node.Y + node.Level));
+    box->MoveTo(static_cast<float>(node.X + node.Width / 2), static_cast<float>(node.Y + node.Level));
   }
 }
 

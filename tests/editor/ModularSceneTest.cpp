@@ -136,6 +136,25 @@ TEST_F(GraphScene, ArrangesModulesAlongTheSignal) {
   EXPECT_EQ(At(echo), second);
 }
 
+TEST_F(GraphScene, AlignsModulesWhoseNamesWereMovedInward) {
+  TestModule &organ = AddModule(u"Organ", 0, 100, 0), &sampler = AddModule(u"Multiband Drum Sampler", 0, 200, 0);
+  for (TestModule* module : {&organ, &sampler}) module->Out().ConnectTo(&graph_->HostOut());
+  scene_->AutoArrange();
+  EXPECT_EQ(At(organ).X, At(sampler).X);
+}
+
+TEST_F(GraphScene, PortsKeepTheirPlaceBesideTheBox) {
+  TestModule& mixer = AddModule(u"Mixer", 100, 200, 2);
+  TModuleVisualObject& box = *scene_->FindBox(&mixer);
+  scene_->SetZoom(1, 0.5f);  // every other position is between two pixels
+  const auto place = [&] { return At(mixer.In()).Y - box.ItemRect().Top; };
+  const int before = place();
+  for (const float y : {201, 202, 203}) {
+    box.SetPosition(100, y);
+    EXPECT_EQ(place(), before) << y;
+  }
+}
+
 TEST_F(GraphScene, ArrangedModulesAreInView) {
   for (int i = 0; i < 3; ++i) AddModule(u"Organ", 150, 100).Out().ConnectTo(&graph_->HostOut());
   scene_->SetZoom(1, 9);  // as after zooming to a single line
