@@ -53,16 +53,6 @@ void TPresetMenu::DoPopup(TObject* sender) {
 void TPresetMenu::MarkCurrent(TQuickMenuItem* item, const String& name) {
   item->SetVisible(!name.empty());  // banks can have a hundred empty programs
   item->SetChecked(item->Tag == current_);
-  if (item->Checked()) currentItem_ = item;
-}
-
-void TPresetMenu::SelectInitially(TQuickPopupMenuWindow* window) {
-  const TControlWatch kept(window);
-  Super::SelectInitially(window);
-  if (!window->Menu() || window->SelectedIndex() >= 0) return;
-  for (const TMenuItem* item = currentItem_; item; item = item->Parent()) {
-    if (const int index = window->IndexOf(item); index >= 0) return window->ScrollToMiddle(index);
-  }
 }
 
 void TPresetMenu::PresetClicked(TObject* item) {

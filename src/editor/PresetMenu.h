@@ -17,12 +17,6 @@ class TPresetMenu : public TQuickPopupMenu {
 
   void DoPopup(TObject* sender) override;
 
- protected:
-  /// Also scrolls to the current preset, or to the folder that contains it, unless a preset named "Default" is
-  /// selected. The current preset is not selected, because Return would then load it again and discard the user's
-  /// changes.
-  void SelectInitially(TQuickPopupMenuWindow* window) override;
-
  private:
   void MarkCurrent(TQuickMenuItem* item, const String&);
   void PresetClicked(TObject* item);
@@ -30,7 +24,6 @@ class TPresetMenu : public TQuickPopupMenu {
   void TreeClicked(TObject* item);
 
   int current_ = -1;  // the plug-in's current preset when the menu was opened
-  TWatch<TMenuItem> currentItem_;
 };
 
 }  // namespace meshlo

@@ -285,56 +285,6 @@ TEST_F(PluginWindow, StepsAndListsThePresets) {
   EXPECT_EQ(module_.Preset, 1);
 }
 
-TEST_F(PluginWindow, ThePresetMenuScrollsToTheCurrentPresetWithoutSelectingIt) {
-  for (int i = 0; i < 2000; ++i) module_.Programs.push_back(u"Preset " + IntToText(i));
-  module_.Programs[999].clear();
-  TWrapperPluginForm& form = Open();
-  const auto& windows = form.PresetPopup->Windows();
-  const auto open = [&](int preset, const std::function<void()>& use) {
-    module_.Preset = preset;
-    MainQueue::Queue([&] {
-      Settle();
-      EXPECT_EQ(windows.front()->SelectedIndex(), -1);
-      use();
-      CloseActiveQuickMenu();
-    });
-    Click(&form, InCaption(form, *form.PresetSelect).X, 12);  // returns when the menu has closed
-    Settle();
-  };
-  const auto expectInMiddle = [&](int index) {
-    const TRect window = windows.back()->BoundsRect(), item = windows.back()->ItemRectOnScreen(index);
-    EXPECT_NEAR(item.Left + item.Right, window.Left + window.Right, 1);
-  };
-  constexpr int firstProgram = 3;  // after the command, a line and a title
-  open(1000, [&] {
-    expectInMiddle(firstProgram + 1000);
-    PressKey(&form, MacKey::Return, U'\r');
-    EXPECT_EQ(windows.size(), 1u) << "the preset would be loaded again";
-    PressKey(&form, MacKey::Down);
-    EXPECT_EQ(windows.front()->SelectedIndex(), 0);
-  });
-  for (const int preset : {-1, 0, 999}) {  // none, the first one, one without a name
-    open(preset, [&] { EXPECT_GE(windows.front()->ItemRectOnScreen(0).Left, windows.front()->Left()) << preset; });
-  }
-  open(1999, [&] {
-    EXPECT_LE(windows.front()->ItemRectOnScreen(firstProgram + 1999).Right, windows.front()->BoundsRect().Right);
-  });
-
-  module_.ShowsTree = true;
-  for (String& name : module_.Programs) name = u"VST - User/" + name;
-  open(1000, [&] {
-    form.PresetPopup->ItemAction(windows.front(), firstProgram);  // opens the folder
-    expectInMiddle(1000);
-    EXPECT_EQ(windows.back()->SelectedIndex(), -1);
-  });
-  module_.Programs[1] = u"VST - User/Default";
-  open(1000, [&] {
-    form.PresetPopup->ItemAction(windows.front(), firstProgram);
-    EXPECT_EQ(windows.back()->SelectedIndex(), 1);
-    EXPECT_GE(windows.back()->ItemRectOnScreen(1).Left, windows.back()->Left()) << "Return would load a hidden preset";
-  });
-}
-
 TEST_F(PluginWindow, ThePresetMenuClosesWhenAnotherWindowIsActivated) {
   module_.Programs = {u"One"};
   TWrapperPluginForm& form = Open();

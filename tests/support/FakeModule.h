@@ -38,7 +38,7 @@ class FakeModule final : public TPluginFormCallbackIntf {
   String Hint, DataPath;
   TChannelSample Sample;
   FakeEditor Editor;
-  bool Settings = false, ShowsSettings = false, HasSample = false, ShowsTree = false;
+  bool Settings = false, ShowsSettings = false, HasSample = false;
 
   void WindowClosed() override { Calls.push_back("close"); }
   void WindowHidden() override { Calls.push_back("hide"); }
@@ -50,7 +50,7 @@ class FakeModule final : public TPluginFormCallbackIntf {
   void SelectPreset(int index) override { Preset = index; }
   int GetCurrentPreset() override { return Preset; }
   void SavePresetAs(TQuickPopupMenu*) override {}
-  bool GetMenuAsTree() override { return ShowsTree; }
+  bool GetMenuAsTree() override { return false; }
   void SetMenuAsTree(bool) override {}
   void ShowPluginInBrowser() override {}
   bool HasSettings() override { return Settings; }

@@ -89,8 +89,6 @@ class TQuickPopupMenu : public TPopupMenu {
 
  protected:
   TMenuItem* CreateMenuItem() override { return New<TQuickMenuItem>(nullptr); }
-  /// Called when a level has opened. Selects its default item, and opens that item's sub-menu.
-  virtual void SelectInitially(TQuickPopupMenuWindow* window);
 
  private:
   // Windows
@@ -101,6 +99,7 @@ class TQuickPopupMenu : public TPopupMenu {
   void ShowWindow(TQuickPopupMenuWindow* window);
   void OpenSubMenu(TQuickPopupMenuWindow* window, int index);
   void PlaceSubMenu(TQuickPopupMenuWindow* window, TQuickPopupMenuWindow* parent, int index);
+  void SelectInitially(TQuickPopupMenuWindow* window);
   void UpdateWindowAlphas();
   void UpdateWindows();
   TQuickPopupMenuWindow* WindowAt(TPoint point) const;

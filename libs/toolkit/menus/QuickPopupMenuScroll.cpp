@@ -49,14 +49,6 @@ void TQuickPopupMenuWindow::ScrollIntoView(int index) {
   ScrollBarChanged(scrollBar_);
 }
 
-void TQuickPopupMenuWindow::ScrollToMiddle(int index) {
-  const TRect& rect = Entry(index).Bounds;
-  if (rect.Empty() || !scrollBar_->Visible()) return;
-  const int middle = (rect.Left + rect.Right - Width()) / 2;
-  scrollBar_->SetPosition(std::clamp(middle, scrollBar_->MoveMin(), scrollBar_->MoveMax()));
-  ScrollBarChanged(scrollBar_);
-}
-
 bool TQuickPopupMenuWindow::ScrollByWheel(TShiftState shift, int delta) {
   return scrollBar_->Visible() && scrollBar_->DoMouseWheel(shift, delta, {});
 }

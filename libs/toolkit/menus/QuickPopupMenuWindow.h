@@ -82,8 +82,6 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   /// `makeHot` marks this window as the one in use, and scrolls to the item.
   void SelectIndex(int index, bool makeHot = true);
   void UpdateHint();
-  /// Scrolls the item to the middle without selecting it. Does nothing if all columns fit, or if the item is hidden.
-  void ScrollToMiddle(int index);
 
   // Painting
   void PaintBackground() override;
