@@ -74,24 +74,21 @@ class TWrapperWindow final : public TPluginWindow {
   }
   bool IsVisible() const override { return form_->Visible(); }
   bool IsFocused() const override { return form_->HoldsActiveForm(); }
-  Bounds GetBounds() const override {
-    const TRect rect = form_->BoundsRect();
-    return {rect.Left, rect.Top, rect.Right, rect.Bottom};
-  }
+  TRect GetBounds() const override { return form_->BoundsRect(); }
   std::pair<int, int> GetPosition() const override {
     const TRect bounds = form_->NormalBounds();
     return {bounds.Left, bounds.Top};
   }
   /// Moves the bounds onto a screen. The screen on which the window was before may no longer exist. If a window with
   /// the same title is already there, this one belongs to a copy of the plug-in and is shifted.
-  void SetBounds(const Bounds& b) override {
-    const TRect bounds = OnScreen(b);
+  void SetBounds(const TRect& wanted) override {
+    const TRect bounds = Screen->FitIntoWorkArea(wanted);
     const bool isCopy = std::ranges::any_of(OtherWindows(), [&](TWrapperPluginForm* other) {
       return other->Caption() == form_->Caption() && HasCorner(*other, bounds);
     });
     form_->SetBoundsRect(isCopy ? StepAside(bounds) : bounds);
   }
-  bool HidesAnother(const Bounds& b) const override { return HidesWindow(OnScreen(b)); }
+  bool HidesAnother(const TRect& wanted) const override { return HidesWindow(Screen->FitIntoWorkArea(wanted)); }
   void PlaceNextTo(TViewHandle anchor) override;
 
   void SetCaption(StringView caption) override { form_->SetModuleCaption(caption); }
@@ -110,7 +107,6 @@ class TWrapperWindow final : public TPluginWindow {
   }
 
  private:
-  static TRect OnScreen(const Bounds& b) { return Screen->FitIntoWorkArea({b.Left, b.Top, b.Right, b.Bottom}); }
   /// Returns the other plug-in windows that are on a screen.
   std::vector<TWrapperPluginForm*> OtherWindows() const;
   bool HidesWindow(const TRect& bounds) const;
@@ -128,7 +124,8 @@ std::vector<TWrapperPluginForm*> TWrapperWindow::OtherWindows() const {
   return windows;
 }
 
-/// Returns whether the window would hide another plug-in window, or its upper left corner, at this place.
+/// Returns whether the window would hide another plug-in window at this place, or have the same upper left corner.
+/// Unlike HidesAnother, this does not move the place onto the screen first: the window can be larger than the screen.
 bool TWrapperWindow::HidesWindow(const TRect& bounds) const {
   return std::ranges::any_of(OtherWindows(), [&](TWrapperPluginForm* other) {
     return HasCorner(*other, bounds) || Intersection(other->BoundsRect(), bounds) == other->BoundsRect();

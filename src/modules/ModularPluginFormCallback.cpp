@@ -69,13 +69,12 @@ void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TVie
 
 /// Moves the window without changing its size. A window that was only hidden may still be rolled up.
 void TModularPluginFormCallback::PlaceEditor(const TEditorOpenRequest& request, bool isNew) {
-  const TPluginWindow::Bounds bounds = window_->GetBounds();
+  const TRect bounds = window_->GetBounds();
   const std::pair nowhere{0, 0};
   std::pair place{request.X, request.Y};
   if (place == nowhere) place = isNew ? position_ : std::pair{bounds.Left, bounds.Top};
   const bool hasPlace = place != nowhere || !isNew;
-  const TPluginWindow::Bounds wanted{place.first, place.second, place.first + bounds.Right - bounds.Left,
-                                     place.second + bounds.Bottom - bounds.Top};
+  const TRect wanted = bounds.Moved(place.first - bounds.Left, place.second - bounds.Top);
   if (request.Anchor && (!hasPlace || (!hidAnother_ && window_->HidesAnother(wanted)))) {
     window_->PlaceNextTo(request.Anchor);
   } else if (hasPlace) {
@@ -132,8 +131,8 @@ void TModularPluginFormCallback::UpdateEditorLimits() {
 
 void TModularPluginFormCallback::FitEditorToArea(std::int64_t topLeft, std::int64_t bottomRight) {
   if (window_ && window_->IsVisible()) {
-    const TPluginWindow::Bounds before = window_->GetBounds();
-    TPluginWindow::Bounds bounds = before;
+    const TRect before = window_->GetBounds();
+    TRect bounds = before;
     const auto fit = [](int& near, int& far, std::int64_t areaNear, std::int64_t areaFar) {
       const int back = std::max(far - static_cast<std::int32_t>(areaFar), 0);
       near -= back;

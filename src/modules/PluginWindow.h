@@ -88,14 +88,6 @@ class TPluginFormCallbackIntf {
 /// The window of a hosted plug-in. It opens the plug-in's editor inside its own view. Main thread only.
 class TPluginWindow {
  public:
-  struct Bounds {
-    int Left = 0;
-    int Top = 0;
-    int Right = 0;
-    int Bottom = 0;
-    bool operator==(const Bounds&) const = default;
-  };
-
   virtual ~TPluginWindow() = default;
 
   /// Both arguments must outlive the window.
@@ -111,12 +103,12 @@ class TPluginWindow {
   virtual void BringToFront() = 0;
   virtual bool IsVisible() const = 0;
   virtual bool IsFocused() const = 0;
-  virtual Bounds GetBounds() const = 0;
+  virtual TRect GetBounds() const = 0;
   /// Returns left and top. For a window that is rolled up or maximized, this is the position that it will return to.
   virtual std::pair<int, int> GetPosition() const = 0;
-  virtual void SetBounds(const Bounds& bounds) = 0;
+  virtual void SetBounds(const TRect& bounds) = 0;
   /// Returns whether the window would hide another plug-in window if it had these bounds.
-  virtual bool HidesAnother(const Bounds& bounds) const = 0;
+  virtual bool HidesAnother(const TRect& bounds) const = 0;
   virtual void PlaceNextTo(TViewHandle anchor) = 0;
 
   virtual void SetCaption(StringView caption) = 0;

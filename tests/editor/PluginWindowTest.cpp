@@ -38,6 +38,14 @@ class PluginWindow : public ToolkitTest {
     return *dynamic_cast<TWrapperPluginForm*>(*std::ranges::find_if(
         forms, [](TCustomForm* form) { return dynamic_cast<TWrapperPluginForm*>(form) && form->Visible(); }));
   }
+  std::unique_ptr<TPluginWindow> OpenBesideForm(FakeModule& module) {
+    auto window = CreateWrapperWindow();
+    window->Attach(module.Editor, module);
+    window->OpenEditor();
+    window->PlaceNextTo(reinterpret_cast<TViewHandle>(Form->GetNSView()));
+    window->Show();
+    return window;
+  }
   static TPoint SizeOf(const TControl& control) { return {control.Width(), control.Height()}; }
   static TPoint InCaption(const TWrapperPluginForm& form, const TControl& button) {
     return {form.NewCaption->Left() + button.Left() + button.Width() / 2,
@@ -80,7 +88,7 @@ TEST_F(PluginWindow, DoesNotHideTheWindowOfACopiedPlugin) {
   TWrapperPluginForm& original = Open();
   original.SetBounds(100, 150, original.Width(), original.Height());
   const int step = original.NewCaption->Height();
-  TPluginWindow::Bounds place = window_->GetBounds();
+  TRect place = window_->GetBounds();
   FakeModule modules[4];
   std::vector<std::unique_ptr<TPluginWindow>> windows;
   const auto show = [&](StringView caption) {
@@ -115,13 +123,7 @@ TEST_F(PluginWindow, OpensWhereItCoversLittle) {
     std::vector<std::unique_ptr<TPluginWindow>> windows;
     std::vector<TRect> places{free};
     for (FakeModule& module : modules) {
-      TPluginWindow& window = *windows.emplace_back(CreateWrapperWindow());
-      window.Attach(module.Editor, module);
-      window.OpenEditor();
-      window.PlaceNextTo(reinterpret_cast<TViewHandle>(Form->GetNSView()));
-      window.Show();
-      const TPluginWindow::Bounds b = window.GetBounds();
-      const TRect place{b.Left, b.Top, b.Right, b.Bottom};
+      const TRect place = windows.emplace_back(OpenBesideForm(module))->GetBounds();
       EXPECT_EQ(Intersection(place, area), place);
       for (const TRect& other : places)
         EXPECT_TRUE(Intersection(place, other).Empty()) << editor.Left << ' ' << windows.size();

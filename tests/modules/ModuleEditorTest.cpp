@@ -37,7 +37,7 @@ TEST_F(ModuleEditor, ReopensWhereItWasClosed) {
   EXPECT_FALSE(FakeWindow::Last);
   EXPECT_FALSE(module_->FormCallback().IsOpen());
   module_->ShowEditor(EditorMode::Toggle);
-  EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{200, 100, 500, 300}));
+  EXPECT_EQ(FakeWindow::Last->Place, (TRect{200, 100, 500, 300}));
   EXPECT_EQ(FakeWindow::Last->Sheet, 0) << "the page from the project is used only once";
 
   // The window can also be hidden without closing the editor, by the user or together with other windows.
@@ -52,7 +52,7 @@ TEST_F(ModuleEditor, ReopensWhereItWasClosed) {
 }
 
 TEST_F(ModuleEditor, LeavesATakenPlaceOnlyWhenTheUserOpensIt) {
-  const TPluginWindow::Bounds place{200, 100, 500, 300};
+  const TRect place{200, 100, 500, 300};
   module_->FormCallback().SetEditorPosition(place.Left, place.Top);
   const auto show = [&](TViewHandle anchor) {
     module_->ShowEditor(EditorMode::Show, 0, {.Anchor = anchor});
@@ -60,7 +60,7 @@ TEST_F(ModuleEditor, LeavesATakenPlaceOnlyWhenTheUserOpensIt) {
   };
   for (const bool isTaken : {false, true}) {
     for (const TViewHandle anchor : {0, 7}) {
-      FakeWindow::Taken = isTaken ? place : TPluginWindow::Bounds();
+      FakeWindow::Taken = isTaken ? place : TRect();
       EXPECT_EQ(show(anchor), isTaken ? anchor : 0) << "a project restores its windows exactly";
       EXPECT_EQ(FakeWindow::Last->Place == place, !isTaken || !anchor);
       FakeWindow::Last->Place = place;
@@ -100,10 +100,9 @@ TEST_F(ModuleEditor, MovesIntoTheVisibleArea) {
   const auto packed = [](std::int64_t x, std::int64_t y) { return x | y << 32; };
   FakeWindow::Last->SetBounds({750, 10, 1050, 210});
   module_->FormCallback().FitEditorToArea(packed(0, 20), packed(1000, 600));
-  EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{700, 20, 1000, 220}));
+  EXPECT_EQ(FakeWindow::Last->Place, (TRect{700, 20, 1000, 220}));
   module_->FormCallback().FitEditorToArea(packed(0, 0), packed(250, 600));
-  EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{0, 20, 250, 220}))
-      << "cut, because the window is wider than the area";
+  EXPECT_EQ(FakeWindow::Last->Place, (TRect{0, 20, 250, 220})) << "cut, because the window is wider than the area";
 }
 
 TEST_F(ModuleEditor, ForwardsKeysWithoutAWindow) {

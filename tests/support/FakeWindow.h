@@ -8,11 +8,11 @@ namespace meshlo {
 class FakeWindow final : public TPluginWindow {
  public:
   static inline FakeWindow* Last = nullptr;
-  static inline Bounds Taken;  // the place of another window
+  static inline TRect Taken;  // the place of another window
 
   TPluginFormCallbackIntf* Callback = nullptr;
   TBaseAudioPluginEditor* Editor = nullptr;
-  Bounds Place{0, 0, 300, 200};
+  TRect Place{0, 0, 300, 200};
   bool Visible = false;
   int Sheet = 0;
   TViewHandle Neighbor = 0;
@@ -36,10 +36,10 @@ class FakeWindow final : public TPluginWindow {
   void BringToFront() override {}
   bool IsVisible() const override { return Visible; }
   bool IsFocused() const override { return Visible; }
-  Bounds GetBounds() const override { return Place; }
+  TRect GetBounds() const override { return Place; }
   std::pair<int, int> GetPosition() const override { return {Place.Left, Place.Top}; }
-  void SetBounds(const Bounds& bounds) override { Place = bounds; }
-  bool HidesAnother(const Bounds& bounds) const override { return bounds == Taken; }
+  void SetBounds(const TRect& bounds) override { Place = bounds; }
+  bool HidesAnother(const TRect& bounds) const override { return bounds == Taken; }
   void PlaceNextTo(TViewHandle anchor) override { Neighbor = anchor; }
   void SetCaption(StringView) override {}
   void FitToEditor() override {}
