@@ -161,7 +161,8 @@ void TWrapperWindow::PlaceNextTo(TViewHandle anchor) {
   // Some window managers center a window that is placed at (0, 0).
   if (area.Left == 0 && area.Top == 0) area.Left = 1;
   const TPoint size{form_->Width(), form_->Height()};
-  form_->SetBoundsRect(StepAside(FindPlace(taken, area, size, {editor.Right, editor.Top})));
+  const TRect place = FindPlace(taken, area, size, {editor.Right, editor.Top}), aside = StepAside(place);
+  form_->SetBoundsRect(HidesWindow(aside) ? place : aside);
 }
 
 }  // namespace

@@ -132,6 +132,26 @@ TEST_F(PluginWindow, OpensWhereItCoversLittle) {
   }
 }
 
+TEST_F(PluginWindow, CoversLittleOfTheEditorIfItMustHideAnotherWindow) {
+  const TRect area = Screen->WorkAreaRect();
+  Form->SetBoundsRect({area.Left, area.Top, area.Left + area.Width() / 2, area.Top + area.Height() / 2});
+  TWrapperPluginForm& small = Open();
+  small.SetBounds(area.Left + area.Width() / 3, area.Top + area.Height() / 3, small.Width(), small.Height());
+  FakeModule module;
+  module.Editor.Size = {area.Width() * 3 / 4, area.Height() * 3 / 4};
+  const TRect place = OpenBesideForm(module)->GetBounds();
+  EXPECT_EQ((TPoint{place.Right, place.Bottom}), (TPoint{area.Right, area.Bottom}));
+}
+
+TEST_F(PluginWindow, DoesNotHideAnotherWindowThatIsWiderThanTheScreen) {
+  const TRect area = Screen->WorkAreaRect();
+  Form->SetBoundsRect(area);
+  FakeModule modules[2];
+  for (FakeModule& module : modules) module.Editor.Size = {area.Width(), area.Height() * 2 / 3};
+  const auto first = OpenBesideForm(modules[0]), second = OpenBesideForm(modules[1]);
+  EXPECT_NE(first->GetBounds().Top, second->GetBounds().Top);
+}
+
 TEST_F(PluginWindow, OpensBesideTheEditorInALargerWindow) {
   Form->SetBoundsRect(Screen->WorkAreaRect());
   Host->SetBounds(20, 100, 400, 300);
