@@ -43,11 +43,11 @@ TRect FindPlace(const std::vector<TRect>& taken, const TRect& area, TPoint size,
   return best;
 }
 
-/// Returns whether the window has the same upper left corner as the rectangle. For a window that is rolled up or
-/// maximized, this is the corner to which it will return.
+/// Returns whether the window has the same upper left corner as the rectangle, to within one pixel horizontally. For a
+/// window that is rolled up or maximized, this is the corner to which it will return.
 bool HasCorner(TWrapperPluginForm& form, const TRect& rect) {
   const TRect bounds = form.NormalBounds();
-  return bounds.Left == rect.Left && bounds.Top == rect.Top;
+  return std::abs(bounds.Left - rect.Left) <= 1 && bounds.Top == rect.Top;
 }
 
 /// Lets a module control its window, which is a TWrapperPluginForm.
@@ -88,7 +88,7 @@ class TWrapperWindow final : public TPluginWindow {
     });
     form_->SetBoundsRect(isCopy ? StepAside(bounds) : bounds);
   }
-  bool HidesAnother(const TRect& wanted) const override { return HidesWindow(Screen->FitIntoWorkArea(wanted)); }
+  bool HidesAnother(const TRect& wanted) const override;
   void PlaceNextTo(TViewHandle anchor) override;
 
   void SetCaption(StringView caption) override { form_->SetModuleCaption(caption); }
@@ -109,7 +109,6 @@ class TWrapperWindow final : public TPluginWindow {
  private:
   /// Returns the other plug-in windows that are on a screen.
   std::vector<TWrapperPluginForm*> OtherWindows() const;
-  bool HidesWindow(const TRect& bounds) const;
   TRect StepAside(TRect bounds) const;
 
   TWrapperPluginForm* const form_ = New<TWrapperPluginForm>(nullptr);  // deletes itself after Release
@@ -125,10 +124,11 @@ std::vector<TWrapperPluginForm*> TWrapperWindow::OtherWindows() const {
 }
 
 /// Returns whether the window would hide another plug-in window at this place, or have the same upper left corner.
-/// Unlike HidesAnother, this does not move the place onto the screen first: the window can be larger than the screen.
-bool TWrapperWindow::HidesWindow(const TRect& bounds) const {
+/// One pixel does not count, because some window managers move a window that is wider than the screen to its edge.
+bool TWrapperWindow::HidesAnother(const TRect& wanted) const {
+  const TRect bounds = Screen->FitIntoWorkArea(wanted);
   return std::ranges::any_of(OtherWindows(), [&](TWrapperPluginForm* other) {
-    return HasCorner(*other, bounds) || Intersection(other->BoundsRect(), bounds) == other->BoundsRect();
+    return HasCorner(*other, bounds) || Intersection(other->BoundsRect(), Grown(bounds, 1)) == other->BoundsRect();
   });
 }
 
@@ -139,7 +139,7 @@ TRect TWrapperWindow::StepAside(TRect bounds) const {
   const int right = bounds.Right + step <= area.Right ? step : -step;
   const int down = bounds.Bottom + step <= area.Bottom ? step : -step;
   // A window that is larger than one of two monitors can jump back and forth between them.
-  for (int tries = 0; tries < 100 && HidesWindow(bounds); ++tries)
+  for (int tries = 0; tries < 100 && HidesAnother(bounds); ++tries)
     bounds = Screen->FitIntoWorkArea(bounds.Moved(right, down));
   return bounds;
 }
@@ -162,7 +162,7 @@ void TWrapperWindow::PlaceNextTo(TViewHandle anchor) {
   if (area.Left == 0 && area.Top == 0) area.Left = 1;
   const TPoint size{form_->Width(), form_->Height()};
   const TRect place = FindPlace(taken, area, size, {editor.Right, editor.Top}), aside = StepAside(place);
-  form_->SetBoundsRect(HidesWindow(aside) ? place : aside);
+  form_->SetBoundsRect(HidesAnother(aside) ? place : aside);
 }
 
 }  // namespace

@@ -148,8 +148,10 @@ TEST_F(PluginWindow, DoesNotHideAnotherWindowThatIsWiderThanTheScreen) {
   Form->SetBoundsRect(area);
   FakeModule modules[2];
   for (FakeModule& module : modules) module.Editor.Size = {area.Width(), area.Height() * 2 / 3};
-  const auto first = OpenBesideForm(modules[0]), second = OpenBesideForm(modules[1]);
-  EXPECT_NE(first->GetBounds().Top, second->GetBounds().Top);
+  const auto first = OpenBesideForm(modules[0]);
+  EXPECT_NE(OpenBesideForm(modules[1])->GetBounds().Top, first->GetBounds().Top);
+  first->SetBounds(first->GetBounds());  // moves it to the edge, as some window managers do
+  EXPECT_NE(OpenBesideForm(modules[1])->GetBounds().Top, first->GetBounds().Top);
 }
 
 TEST_F(PluginWindow, OpensBesideTheEditorInALargerWindow) {
