@@ -163,12 +163,20 @@ class TSliceStretch {
         overlap_(std::llrint(sample.MsToFrames(5))),
         context_(std::llrint(sample.MsToFrames(100))) {}
 
-  TWAVSample Run(const std::vector<TSlice>& slices, std::int64_t frames) {
+  TWAVSample Run(std::vector<TSlice> slices, std::int64_t frames) {
     TWAVSample result(sample_.Channels(), sfFloat, frames);
-    for (std::size_t i = 0; i < slices.size() && slices[i].NewStart < frames; ++i) {
-      const TSlice end{.Start = sample_.Length(), .NewStart = frames};
-      Place(slices[i], i + 1 < slices.size() && slices[i + 1].NewStart < frames ? slices[i + 1] : end, result);
+    std::erase_if(slices, [=](const TSlice& slice) { return slice.NewStart >= frames; });
+    if (slices.empty()) return result;
+    const TSlice last = slices.back(), end{.Start = sample_.Length(), .NewStart = frames};
+    const std::int64_t room = frames - last.NewStart;
+    // If the end of the result cuts off the last slice, the last frames of the sound are kept, because they lead back
+    // to the start of a loop. They would not match the start at another pitch, or if the result begins with silence.
+    if (last.End - last.Start > room + 1 && !squeezes_ && pitch_ == 1 && slices.front().NewStart == 0) {
+      const std::int64_t kept = std::min(overlap_, room / 2);  // a short slice keeps its start
+      slices.push_back({.Start = end.Start - kept, .End = end.Start, .NewStart = frames - kept, .HasAttack = false});
     }
+    slices.push_back(end);
+    for (std::size_t i = 0; i + 1 < slices.size(); ++i) Place(slices[i], slices[i + 1], result);
     return result;
   }
 

@@ -91,15 +91,34 @@ TEST_F(TimeStretch, DoesNotClickAtMarkers) {
 
 TEST_F(TimeStretch, DoesNotClickAtTheLoopPoint) {
   const std::vector<float> tone = Tone(110.0 / 44100, 4 * Beat);
+  const float last = tone.back(), lastButOne = tone[tone.size() - 2];
+  struct {
+    int Missing;  // frames
+    double Pitch, FirstBeat;
+    float Expected;  // the last frame of the result
+  } const cases[] = {
+      {0, 1, 0, last},           // not shorter
+      {1, 1, 0, lastButOne},     // shorter by rounding, so the sound is not changed
+      {100, 1, 0, last},         // the last slice is cut off
+      {Beat + 100, 1, 0, last},  // the last slice is left out, and the one before it is cut off
+      {100, 1.26, 0, 0},         // at another pitch
+      {100, 1, 0.1, 0},          // begins with silence
+  };
   for (const int mode : {smSliceMap, smAuto}) {
-    // If only one frame is missing, which comes from rounding, the loop stays seamless.
-    for (const int missing : {0, 1, Beat + 100}) {
-      SCOPED_TRACE(testing::Message() << "mode " << mode << ", without " << missing << " frames");
+    for (const auto& [missing, pitch, firstBeat, expected] : cases) {
+      SCOPED_TRACE(testing::Message() << "mode " << mode << ", without " << missing << " frames, pitch " << pitch
+                                      << ", from beat " << firstBeat);
       TWAVSample sample = Floats(1, tone);
-      for (const int start : {0, Beat}) sample.AddRegion(u"", start, Marker);
-      ASSERT_TRUE(TimeStretchSample(sample, 4 * Beat - missing, mode, 1, 0));
-      const float expected = missing > 1 ? 0 : tone[tone.size() - 1 - static_cast<std::size_t>(missing)];
-      EXPECT_NEAR(ValuesOf(sample).back(), expected, 0.003);
+      for (const double beat : {firstBeat, 1.0, 3.0}) {
+        sample.AddRegion(u"", static_cast<int>(beat) * Beat, Marker);
+        sample.Regions.back().BeatPosition = beat;
+      }
+      ASSERT_TRUE(TimeStretchSample(sample, 4 * Beat - missing, mode, pitch, Beat));
+      const std::vector<float> values = ValuesOf(sample);
+      EXPECT_NEAR(values.back(), expected, 0.003);
+      for (std::size_t i = values.size() - 1000; i + 1 < values.size(); ++i) {
+        ASSERT_LT(std::abs(values[i - 1] - 2 * values[i] + values[i + 1]), 0.01) << "frame " << i;
+      }
     }
   }
 }
