@@ -127,7 +127,7 @@ TPoint TModularScene::FindRoom(const TModuleVisualObject& box, TPoint wish, bool
     }
   }
   const TPoint corner{ScrollOffset().X - around.Left, ScrollOffset().Y - around.Top};
-  return FindFreePlace(std::move(taken), wish, corner, automatic ? 1 : 3);
+  return FindFreePlace(std::move(taken), wish, corner, automatic ? 1 : 6);
 }
 
 void TModularScene::PlaceModule(TModularModule& module, TScenePoint place, bool usePending) {

@@ -243,11 +243,14 @@ void TModularScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y
 
 TPoint TModularScene::PointBeside(const TModularIO& port) const {
   const TPoint anchor = FindPort(&port)->Anchor;
+  // An inserted effect belongs between the port and its only neighbor, however close. Of several neighbors, those
+  // closer than a box with its ports, which is 33 pixels wide, are ignored.
+  const int min = port.Connections.size() > 1 ? DispMetrics().ScaleFloor(33) : 1;
   int room = DispMetrics().ScaleFloor(150);
   for (const TModularConnection* wire : port.Connections) {
     const TPortScreenPos* end = FindPort(wire->OtherEnd(&port));
     const int length = end ? (end->Anchor.X - anchor.X) * (port.IsInput ? -1 : 1) : 0;
-    if (length > 0) room = std::min(room, length);
+    if (length >= min) room = std::min(room, length);
   }
   return {anchor.X + (port.IsInput ? -room : room) / 2, anchor.Y};
 }

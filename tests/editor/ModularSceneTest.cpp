@@ -120,6 +120,17 @@ TEST_F(GraphScene, InsertedModulesAreBetweenTheirNeighbors) {
   }
 }
 
+TEST_F(GraphScene, WiresOfInsertedInstrumentsRunForward) {
+  TModularInput& output = graph_->HostOut();
+  for (int i = 0; i < 6; ++i) {
+    const TScenePoint beside = scene_->PlaceAt(scene_->PointBeside(output));
+    TestModule& organ = graph_->Add(u"Organ", 0);
+    organ.Out().ConnectTo(&output);
+    scene_->PlaceModule(organ, beside);
+    EXPECT_LT(At(organ.Out()).X, At(output).X) << i;
+  }
+}
+
 TEST_F(GraphScene, ArrangesModulesAlongTheSignal) {
   TestModule& echo = AddModule(u"Echo", 100, 100);
   TestModule& organ = AddModule(u"Organ", 100, 100, 0);
