@@ -5,6 +5,7 @@
 
 #include "graph/ModularConnection.h"
 #include "graph/ModularMap.h"
+#include "modules/ModularPlugin.h"
 
 namespace meshlo {
 
@@ -33,6 +34,8 @@ void RequestPlaceInChain(TEditorOwner& owner, TGraphEditor& editor) {
 }
 
 void ConnectHostMidi(TEditorOwner& owner, TModularModule& module) {
+  auto* const plugin = dynamic_cast<TModularPlugin*>(&module);
+  if (plugin && !plugin->IsInstrument() && !plugin->SendsNotes()) return;
   const auto& inputs = module.ActiveInputs;
   const auto notes = std::ranges::find(inputs, PortType::Event, &TModularInput::IOType);
   if (notes == inputs.end()) return;

@@ -3,7 +3,8 @@
 #include "editor/EditorOwner.h"
 
 // Connects the plug-ins that the host adds before the graph was ever shown, as a user would: each plug-in is inserted
-// before the main audio output, so that several form a chain, and receives notes from the host's first MIDI port.
+// before the main audio output, so that several form a chain. Instruments, and effects that can send notes, receive
+// notes from the host's first MIDI port. Most other effects have a port for notes, too, but ignore them.
 
 namespace meshlo {
 

@@ -185,7 +185,9 @@ TEST_F(ModulesTest, InsertsOnlyPluginsThatSendNotesIntoConnectionsForNotes) {
       vst2Sends = vst3Sends = sends;
       ASSERT_TRUE(isVst3 ? AddFile("Probe", vst3, PluginKind::Vst3Effect)
                          : AddFile("Probe", vst2, PluginKind::Vst2Effect));
-      dynamic_cast<TModularPlugin&>(*Plug.Map->Modules()[1]).SavePreset(params.FileName);
+      auto& added = dynamic_cast<TModularPlugin&>(*Plug.Map->Modules()[1]);
+      EXPECT_EQ(from->IsConnectedTo(added.VoiceInput()), sends);
+      added.SavePreset(params.FileName);
       Plug.DeleteModule(1, true, true);
       for (const auto& [a, b] : {std::pair(from, to), {from, nullptr}, {to, nullptr}}) {
         from->ConnectTo(to);

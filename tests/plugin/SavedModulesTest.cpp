@@ -140,7 +140,7 @@ TEST_F(ModulesTest, KeepsConnectionsAndLinksOfAMissingPlugin) {
   EXPECT_EQ(module->PluginName(), u"Probe") << "not the name of the wrapper";
   module->SetParamValue(0, 0, 0.5f);
   Expose(*module, 1);
-  ASSERT_EQ(module->VoiceInput()->Connections.size(), 1u);
+  ASSERT_TRUE(Plug.EnableHostEventPort(false, 0)->ConnectTo(module->VoiceInput()));
   const std::string saved = Save();
   EXPECT_THAT(Messages, IsEmpty());
 
