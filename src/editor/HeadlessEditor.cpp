@@ -12,7 +12,7 @@ namespace {
 
 constexpr TScenePoint FromNodePlace{40, 40};
 constexpr TScenePoint ToNodePlace{860, 40};
-constexpr float FirstColumn = 110, LastColumn = 800, LineHeight = 90;
+constexpr float FirstColumn = 110, LastColumn = 800, FirstLine = 40, LineHeight = 90;
 
 /// Estimates the width of the module's box from its name.
 float WidthOf(const TModularModule& module) {
@@ -32,36 +32,37 @@ TScenePoint THeadlessEditor::FindRoom(const TModularModule& module, TScenePoint 
     taken.push_back({RoundToInt(at.X - width), RoundToInt(at.Y - LineHeight), RoundToInt(at.X + width),
                      RoundToInt(at.Y + LineHeight)});
   }
-  const TPoint place = FindFreePlace(std::move(taken), {RoundToInt(wish.X), RoundToInt(wish.Y)}, {}, 3);
+  const TPoint place = FindFreePlace(std::move(taken), {RoundToInt(wish.X), RoundToInt(wish.Y)}, {}, 6);
   return {static_cast<float>(place.X), static_cast<float>(place.Y)};
 }
 
 /// Returns the next free place. Modules are placed in rows between the nodes of the host, in the order in which they
-/// are added.
+/// are added. A new row is below all others, also if a damaged project has positions for some modules only.
 TScenePoint THeadlessEditor::NextPlace(const TModularModule& module) {
   const float width = WidthOf(module);
-  if (!inLine_.empty() && lineEnd_ + width > LastColumn) StartLine(positions_[inLine_.front()].Y + LineHeight);
-  const float left = std::max(lineEnd_, FirstColumn);
-  lineEnd_ = left + width;
+  if (inLine_.empty() || lineEnd_ + width > LastColumn) {
+    line_ = FirstLine;
+    for (const auto& [id, at] : positions_) line_ = std::max(line_, at.Y + LineHeight);
+    lineEnd_ = FirstColumn;
+    inLine_.clear();
+  }
+  const float left = lineEnd_;
+  lineEnd_ += width;
   inLine_.push_back(module.ID);
   return {left + width / 2, line_};
 }
 
-void THeadlessEditor::StartLine(float y) {
-  line_ = y;
-  lineEnd_ = 0;
+void THeadlessEditor::ClearScene() {
+  positions_.clear();
   inLine_.clear();
 }
 
-void THeadlessEditor::ClearScene() {
-  positions_.clear();
-  StartLine(FirstLine);
-}
-
 void THeadlessEditor::PlaceModule(TModularModule& module, TScenePoint place, bool requested) {
-  if (requested) place = positions_.contains(TModularMap::ToNodeID) ? FindRoom(module, place) : AutomaticPlace;
+  const bool isProjectLoaded = positions_.contains(TModularMap::ToNodeID);
+  if (requested) place = isProjectLoaded ? FindRoom(module, place) : AutomaticPlace;
   const bool automatic = place == AutomaticPlace;
-  positions_[module.ID] = automatic ? NextPlace(module) : place;
+  if (automatic) place = NextPlace(module);
+  positions_[module.ID] = place;
   if (requested) ConnectHostMidi(owner_, module);
   if (!automatic) return;
   for (const std::uint64_t other : inLine_) {
@@ -76,12 +77,7 @@ TScenePoint THeadlessEditor::GetPosition(TModularModule& module) {
   return module.ID == TModularMap::ToNodeID ? ToNodePlace : TScenePoint{0, 0};
 }
 
-/// Modules that are added later are placed below this one.
-void THeadlessEditor::SetPosition(TModularModule& module, TScenePoint position) {
-  positions_[module.ID] = position;
-  const bool isHost = module.ID == TModularMap::FromNodeID || module.ID == TModularMap::ToNodeID;
-  if (!isHost && position.Y + LineHeight > line_) StartLine(position.Y + LineHeight);
-}
+void THeadlessEditor::SetPosition(TModularModule& module, TScenePoint position) { positions_[module.ID] = position; }
 
 void THeadlessEditor::SetPendingEditors(std::span<TModularPlugin* const> modules) {
   pendingEditors_.clear();

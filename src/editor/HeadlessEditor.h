@@ -49,18 +49,16 @@ class THeadlessEditor final : public TGraphEditor {
 
  private:
   static constexpr std::size_t sceneRecordSize = 324;
-  static constexpr float FirstLine = 40;
 
   TScenePoint FindRoom(const TModularModule& module, TScenePoint wish);
   TScenePoint NextPlace(const TModularModule& module);
-  void StartLine(float y);
 
   TEditorOwner& owner_;
   TEditorState state_;
   std::vector<std::byte> sceneRecord_ = std::vector<std::byte>(sceneRecordSize);  // all zeros: show the whole graph
   std::unordered_map<std::uint64_t, TScenePoint> positions_;                      // by module ID
   // The current row of modules: its Y position, its right end, and the IDs of its modules
-  float line_ = FirstLine, lineEnd_ = 0;
+  float line_ = 0, lineEnd_ = 0;
   std::vector<std::uint64_t> inLine_;
   // IDs of the modules whose windows are open in the loaded state. They are saved again, for an editor with a display.
   std::unordered_set<std::uint64_t> pendingEditors_, openEditors_;

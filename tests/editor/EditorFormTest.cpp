@@ -683,7 +683,8 @@ TEST_F(EditorForm, PlacesModulesAddedToALoadedGraphBeforeItsOutputs) {
 TEST_F(EditorForm, LeavesRoomForNamesWithoutADisplay) {
   constexpr StringView name = u"A plug-in with a long name";
   THeadlessEditor editor(*main_);
-  std::vector<TScenePoint> places;
+  std::vector<TScenePoint> places{{200, 40}};
+  editor.SetPosition(main_->Graph.Add(name), places[0]);  // a damaged project may lack the positions of the others
   for (int i = 0; i < 8; ++i) {
     TestModule& module = main_->Graph.Add(name);
     editor.PlaceModule(module, AutomaticPlace, false);
@@ -694,7 +695,7 @@ TEST_F(EditorForm, LeavesRoomForNamesWithoutADisplay) {
     places.push_back(at);
     EXPECT_LT(at.X, editor.GetPosition(*main_->Graph.Map.ToNode).X);
   }
-  EXPECT_LT(places[0].X, 250) << "next to the host's inputs";
+  EXPECT_LT(places[1].X, 250) << "next to the host's inputs";
 }
 
 TEST_F(EditorForm, LeavesRoomForTheHostsNotesWithoutADisplay) {
