@@ -167,11 +167,12 @@ class TSliceStretch {
     TWAVSample result(sample_.Channels(), sfFloat, frames);
     std::erase_if(slices, [=](const TSlice& slice) { return slice.NewStart >= frames; });
     if (slices.empty()) return result;
-    const TSlice last = slices.back(), end{.Start = sample_.Length(), .NewStart = frames};
+    const TSlice first = slices.front(), last = slices.back(), end{.Start = sample_.Length(), .NewStart = frames};
     const std::int64_t room = frames - last.NewStart;
-    // If the end of the result cuts off the last slice, the last frames of the sound are kept, because they lead back
-    // to the start of a loop. They would not match the start at another pitch, or if the result begins with silence.
-    if (last.End - last.Start > room + 1 && !squeezes_ && pitch_ == 1 && slices.front().NewStart == 0) {
+    // If the end of the result cuts off the last slice, the last frames of a loop are kept, because they lead back to
+    // its start. They would not match at another pitch, or if the result begins with silence or with another slice.
+    const bool isCut = last.End - last.Start > room + 1 && !squeezes_;
+    if (isCut && pitch_ == 1 && first.Start == 0 && first.NewStart == 0 && IsLoop()) {
       const std::int64_t kept = std::min(overlap_, room / 2);  // a short slice keeps its start
       slices.push_back({.Start = end.Start - kept, .End = end.Start, .NewStart = frames - kept, .HasAttack = false});
     }
@@ -181,6 +182,12 @@ class TSliceStretch {
   }
 
  private:
+  /// Returns whether the end of the sound leads back to its start more smoothly than silence would.
+  bool IsLoop() const {
+    const float start = sample_.GetValue(1, 0) - 2 * sample_.GetValue(0, 0);
+    return std::abs(sample_.GetValue(sample_.Length() - 1, 0) + start) <= std::abs(start);
+  }
+
   void Place(const TSlice& slice, const TSlice& next, TWAVSample& result) {
     const std::int64_t room = next.NewStart - slice.NewStart, length = slice.End - slice.Start;
     if (room < 1) return;

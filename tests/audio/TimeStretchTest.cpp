@@ -93,27 +93,29 @@ TEST_F(TimeStretch, DoesNotClickAtTheLoopPoint) {
   const std::vector<float> tone = Tone(110.0 / 44100, 4 * Beat);
   const float last = tone.back(), lastButOne = tone[tone.size() - 2];
   struct {
-    int Missing;  // frames
+    int CutOff;   // frames that the sound has lost before
+    int Missing;  // frames that it loses
     double Pitch, FirstBeat;
     float Expected;  // the last frame of the result
   } const cases[] = {
-      {0, 1, 0, last},           // not shorter
-      {1, 1, 0, lastButOne},     // shorter by rounding, so the sound is not changed
-      {100, 1, 0, last},         // the last slice is cut off
-      {Beat + 100, 1, 0, last},  // the last slice is left out, and the one before it is cut off
-      {100, 1.26, 0, 0},         // at another pitch
-      {100, 1, 0.1, 0},          // begins with silence
+      {0, 0, 1, 0, last},           // not shorter
+      {0, 1, 1, 0, lastButOne},     // shorter by rounding, so the sound is not changed
+      {0, 100, 1, 0, last},         // the last slice is cut off
+      {0, Beat + 100, 1, 0, last},  // the last slice is left out, and the one before it is cut off
+      {0, 100, 1.26, 0, 0},         // at another pitch
+      {0, 100, 1, 0.1, 0},          // begins with silence
+      {100, 100, 1, 0, 0},          // ends abruptly, so it is not a loop
   };
   for (const int mode : {smSliceMap, smAuto}) {
-    for (const auto& [missing, pitch, firstBeat, expected] : cases) {
-      SCOPED_TRACE(testing::Message() << "mode " << mode << ", without " << missing << " frames, pitch " << pitch
-                                      << ", from beat " << firstBeat);
-      TWAVSample sample = Floats(1, tone);
+    for (const auto& [cutOff, missing, pitch, firstBeat, expected] : cases) {
+      SCOPED_TRACE(testing::Message() << "mode " << mode << ", without " << cutOff << " and " << missing
+                                      << " frames, pitch " << pitch << ", from beat " << firstBeat);
+      TWAVSample sample = Floats(1, {tone.begin(), tone.end() - cutOff});
       for (const double beat : {firstBeat, 1.0, 3.0}) {
         sample.AddRegion(u"", static_cast<int>(beat) * Beat, Marker);
         sample.Regions.back().BeatPosition = beat;
       }
-      ASSERT_TRUE(TimeStretchSample(sample, 4 * Beat - missing, mode, pitch, Beat));
+      ASSERT_TRUE(TimeStretchSample(sample, 4 * Beat - cutOff - missing, mode, pitch, Beat));
       const std::vector<float> values = ValuesOf(sample);
       EXPECT_NEAR(values.back(), expected, 0.003);
       for (std::size_t i = values.size() - 1000; i + 1 < values.size(); ++i) {
