@@ -4,7 +4,6 @@
 #include <cmath>
 #include <functional>
 #include <limits>
-#include <optional>
 #include <utility>
 
 #include "runtime/Exceptions.h"
@@ -332,16 +331,13 @@ class TSugiyamaLayout::TLevels {
   }
 
   void ListPairs(const TLayer& layer) {
-    const TLayoutNode* above = nullptr;
+    int above = -1, under = 0;  // the previous node, and its height below its level
     for (const int index : layer) {
       const TLayoutNode& node = layout_.At(index);
       if (node.IsDummy()) continue;
-      const int under = node.Height - node.Level;
-      if (above) {
-        const auto other = static_cast<int>(above - layout_.nodes_.data());
-        pairs_.push_back({index, other, other, double(above->Height - above->Level + NodeGap + node.Level)});
-      }
-      above = &node;
+      if (above >= 0) pairs_.push_back({index, above, above, double(under + NodeGap + node.Level)});
+      above = index;
+      under = node.Height - node.Level;
       double detour = 4 * node.Height;
       for (const int other : layer) {
         if (other == index) detour = -detour;
@@ -416,16 +412,15 @@ void TSugiyamaLayout::AssignRows() {
     levels.Solve(impatience);
     int top = std::numeric_limits<int>::max(), bottom = -top, smallest = top;
     for (const TLayer& layer : layers_) {
-      std::optional<int> free;  // below the previous nodes, to which this one may still be slightly too close
+      int free = std::numeric_limits<int>::min();  // below the last node, to which the next may be slightly too close
       for (const int index : layer) {
         TLayoutNode& node = At(index);
         node.Position = static_cast<int>(std::lround(levels.EdgeHeight(index)));  // for CountCrossings
         if (node.IsDummy()) continue;
-        node.Y = node.Position - node.Level;
-        if (free) node.Y = std::max(node.Y, *free);
+        node.Y = std::max(node.Position - node.Level, free);
         free = node.Y + node.Height + NodeGap;
         top = std::min(top, node.Y);
-        bottom = std::max(bottom, *free);
+        bottom = std::max(bottom, free);
         smallest = std::min(smallest, node.Height);
       }
     }

@@ -32,7 +32,7 @@ class TSugiyamaLayout {
   };
   struct TLayoutNode : TNode {
     int Layer = 0;
-    int Position = 0;  // orders the nodes of a layer: first an index, at the end a height
+    int Position = 0;  // orders the nodes of a layer: an index or, after AssignRows, a height
     float Barycentre = 0;
     std::vector<int> InEdges, OutEdges;
     // For a dummy node, the ends of its edge. A dummy node stands for a long edge in a layer that the edge passes.
