@@ -172,7 +172,7 @@ class TSliceStretch {
     // If the end of the result cuts off the last slice, the last frames of a loop are kept, because they lead back to
     // its start. They would not match at another pitch, or if the result begins with silence or with another slice.
     const bool isCut = last.End - last.Start > room + 1 && !squeezes_;
-    if (isCut && pitch_ == 1 && first.Start == 0 && first.NewStart == 0 && IsLoop()) {
+    if (isCut && pitch_ == 1 && first.Start == 0 && std::ranges::count(slices, 0, &TSlice::NewStart) == 1 && IsLoop()) {
       const std::int64_t kept = std::min(overlap_, room / 2);  // a short slice keeps its start
       slices.push_back({.Start = end.Start - kept, .End = end.Start, .NewStart = frames - kept, .HasAttack = false});
     }
@@ -184,8 +184,11 @@ class TSliceStretch {
  private:
   /// Returns whether the end of the sound leads back to its start more smoothly than silence would.
   bool IsLoop() const {
-    const float start = sample_.GetValue(1, 0) - 2 * sample_.GetValue(0, 0);
-    return std::abs(sample_.GetValue(sample_.Length() - 1, 0) + start) <= std::abs(start);
+    float start[2], end;
+    sample_.ReadFloats(0, 2, 1, start);
+    sample_.ReadFloats(sample_.Length() - 1, 1, 1, &end);
+    const float bend = start[1] - 2 * start[0];
+    return std::abs(end + bend) <= std::abs(bend);
   }
 
   void Place(const TSlice& slice, const TSlice& next, TWAVSample& result) {

@@ -110,13 +110,15 @@ TEST_F(TimeStretch, DoesNotClickAtTheLoopPoint) {
     for (const auto& [cutOff, missing, pitch, firstBeat, expected] : cases) {
       SCOPED_TRACE(testing::Message() << "mode " << mode << ", without " << cutOff << " and " << missing
                                       << " frames, pitch " << pitch << ", from beat " << firstBeat);
-      TWAVSample sample = Floats(1, {tone.begin(), tone.end() - cutOff});
+      TWAVSample sample(2, sfFloat, 4 * Beat - cutOff);
+      sample.WriteChannel(1, 0, sample.Length(), tone.data());  // the left channel is silent
       for (const double beat : {firstBeat, 1.0, 3.0}) {
         sample.AddRegion(u"", static_cast<int>(beat) * Beat, Marker);
         sample.Regions.back().BeatPosition = beat;
       }
       ASSERT_TRUE(TimeStretchSample(sample, 4 * Beat - cutOff - missing, mode, pitch, Beat));
-      const std::vector<float> values = ValuesOf(sample);
+      std::vector<float> values(static_cast<std::size_t>(sample.Length()));
+      sample.ReadChannel(1, 0, sample.Length(), values.data());
       EXPECT_NEAR(values.back(), expected, 0.003);
       for (std::size_t i = values.size() - 1000; i + 1 < values.size(); ++i) {
         ASSERT_LT(std::abs(values[i - 1] - 2 * values[i] + values[i + 1]), 0.01) << "frame " << i;
